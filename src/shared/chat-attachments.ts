@@ -23,6 +23,9 @@ export interface MessageDraft {
   mode?: string
 }
 
+/** What was written before the agent's present task is kept in a draft of its own, with this before the tab's id. */
+export const FORMER_DRAFT_PREFIX = 'former-'
+
 const LARGE_TEXT_THRESHOLD = 500
 const PREVIEW_LENGTH = 100
 

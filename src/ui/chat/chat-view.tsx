@@ -1,7 +1,14 @@
-import { Button } from '@mantine/core'
+import { Button, Group } from '@mantine/core'
 import { formatTimestamp } from '@shared/format-timestamp'
 import { parseStatusUpdate } from '@shared/tab-status'
-import { type BackgroundTask, type ChatMessage, changeDraft, putBeforeDraft, useDraft } from '@ui/session/conversation'
+import {
+  type BackgroundTask,
+  type ChatMessage,
+  changeDraft,
+  formerDraftId,
+  putBeforeDraft,
+  useDraft,
+} from '@ui/session/conversation'
 import { requestNewAgent, useTabs } from '@ui/session/tabs'
 import { Banner, EmptyState, useRedrawAtMidnight } from '@ui/shell'
 import { MessageSquare } from 'lucide-react'
@@ -56,12 +63,17 @@ export function ChatView(props: ChatViewProps) {
   // session the composer is only hidden: the user may have been typing when it ended.
   const area = (banner: ReactNode, body: ReactNode, foot?: Partial<ChatComposerProps>, isInactive?: boolean) => (
     <ChatArea isInactive={isInactive}>
+      <UnsentMessage
+        draftId={formerDraftId(props.tabId)}
+        title="Written before this task, and not sent"
+        continueIn={foot && props.tabId}
+      />
       {banner}
       {body}
       {hasSession && props.backgroundTasks && (
         <BackgroundTasks tasks={props.backgroundTasks} onStop={props.onStopTask} />
       )}
-      {!foot && !isAwaited && <UnsentMessage tabId={props.tabId} />}
+      {!foot && !isAwaited && <UnsentMessage draftId={props.tabId} title="This message was not sent" />}
       <Activity mode={foot ? 'visible' : 'hidden'}>
         <ChatComposer {...composer} {...foot} />
       </Activity>
@@ -149,27 +161,33 @@ function FailedStartBanner({ kept, onRetry }: { kept: string; onRetry(): void })
 }
 
 /** The user may have been writing when the session ended, and the composer went away with it. */
-function UnsentMessage({ tabId }: { tabId: string }) {
-  const draft = useDraft(tabId)
+function UnsentMessage({ draftId, title, continueIn }: { draftId: string; title: string; continueIn?: string }) {
+  const draft = useDraft(draftId)
   const projectId = useTabs((tabs) => tabs.projectId)
   if (!draft.text && draft.attachments.length === 0) return null
 
-  const discard = () => changeDraft(tabId, () => ({ text: '', attachments: [] }))
-  function moveToNewTask() {
-    putBeforeDraft(projectId, draft)
+  const discard = () => changeDraft(draftId, () => ({ text: '', attachments: [] }))
+  function moveTo(id: string, button: Element) {
+    putBeforeDraft(id, draft)
     discard()
-    requestNewAgent()
+    if (id === projectId) requestNewAgent()
+    else button.closest(`.${styles.area}`)?.querySelector<HTMLElement>('[aria-label=Message]')?.focus()
   }
-  // The help window belongs to no project.
-  const move = projectId && (
-    <Button size="compact-sm" variant="default" onClick={moveToNewTask}>
-      Move to New Task
+  const move = (id: string, label: string) => (
+    <Button size="compact-sm" variant="default" onClick={({ currentTarget }) => moveTo(id, currentTarget)}>
+      {label}
     </Button>
   )
   return (
-    <Banner tone="neutral" flush title="This message was not sent" actions={move} onDismiss={discard}>
+    <Banner tone="neutral" flush title={title} onDismiss={discard}>
       <div className={styles.unsent}>{draft.text}</div>
       <AttachmentList attachments={draft.attachments} />
+      {/* Beside the text, they would leave it no room in a narrow chat. */}
+      <Group gap={6} mt={6}>
+        {continueIn && move(continueIn, 'Continue Here')}
+        {/* The help window belongs to no project. */}
+        {projectId && move(projectId, 'Move to New Task')}
+      </Group>
     </Banner>
   )
 }

@@ -14,9 +14,11 @@ it('deletes drafts when they are sent, and with their tab or project', async () 
   const { id: tab } = await createTab('Chat', 'admin')
   const attachments = [{ type: 'pasted_text', text: 'log', preview: 'log' }]
   write(tab, { text: 'Hello', attachments })
+  write(`former-${tab}`, { text: 'Do not' })
   write(project, { text: 'A basket', attachments })
   write(project, { attachments: [] })
-  expect(keys()).toEqual([`draft-attachments:${tab}`, `draft-text:${project}`, `draft-text:${tab}`])
+  const ofTab = [`draft-attachments:${tab}`, `draft-text:${tab}`, `draft-text:former-${tab}`]
+  expect(keys().sort()).toEqual([...ofTab, `draft-text:${project}`].sort())
 
   await calls.deleteTab({ repositoryWindowId: project, tabId: tab })
   write(tab, { text: 'Too late' })

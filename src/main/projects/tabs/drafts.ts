@@ -1,8 +1,10 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { FORMER_DRAFT_PREFIX } from '@shared/chat-attachments'
 import { deleteAppState, findAppState, setAppState } from '../records/app-state'
 
-const OWNERS = 'SELECT id FROM repository_window_tab UNION ALL SELECT id FROM repositories'
+const OWNERS = `SELECT id FROM repositories UNION ALL SELECT id FROM repository_window_tab
+  UNION ALL SELECT '${FORMER_DRAFT_PREFIX}' || id FROM repository_window_tab`
 
 /** Each part has an entry of its own: typing must not rewrite megabytes of pictures. */
 const keyOf = (part: string, id: string) => `draft-${part}:${id}`

@@ -6,8 +6,10 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import type { AgentTab } from '@ui/project'
 import {
   appendMessage,
+  changeDraft,
   createIvraMessage,
   createUserMessage,
+  formerDraftId,
   sendSdkMessage,
   setMessages,
   useDraftStore,
@@ -160,6 +162,15 @@ it('lets the user start a task with the message that an ended session has not go
   const { drafts } = useDraftStore.getState()
   expect([drafts.t?.text, drafts.shop?.text]).toEqual(['', 'Rename it'])
   expect(screen.queryByText('This message was not sent')).toBeNull()
+})
+
+it('shows a message from before the task apart from the text box, and moves it there on request', async () => {
+  changeDraft(formerDraftId('t'), () => ({ text: 'Do not' }))
+  showTab({ session }, ['first'])
+  expect(screen.getByRole('textbox')).toHaveProperty('value', '')
+  fireEvent.click(screen.getByRole('button', { name: 'Continue Here' }))
+  expect(document.activeElement).toHaveProperty('value', 'Do not')
+  expect(screen.queryByText('Written before this task, and not sent')).toBeNull()
 })
 
 it('draws the newest 200 segments, and 200 more on request', async () => {

@@ -299,6 +299,23 @@ it('takes a half-written message along to the next agent of the issue, and does 
   expect([drafts.ada?.text, drafts.rex?.text, carriedOverTo]).toEqual(['', 'Do not', 'rex'])
 })
 
+it("keeps a half-written message in reach when its agent is idle, and apart from the agent's next issue", async () => {
+  await openSession([worker], running('ada'))
+  changeDraft('ada', () => ({ text: 'Do not' }))
+  complete('ada')
+  handleTabClick({ id: 'ada' })
+  expect(useTabs.getState().activeTabId).toBe('ada')
+  await launchSession('ada', 6)
+  const { drafts, carriedOverTo } = useDraftStore.getState()
+  expect([drafts.ada?.text, drafts['former-ada']?.text, carriedOverTo]).toEqual(['', 'Do not', 'ada'])
+
+  // The issue comes back for revision.
+  changeDraft('ada', () => ({ text: 'And' }))
+  complete('ada')
+  await launchSession('ada', 6)
+  expect(useDraftStore.getState().drafts.ada?.text).toBe('And')
+})
+
 it("leaves the user in a finished tab's terminal, and the terminal running", async () => {
   const plan = { id: 'plan', role: 'admin', followingIssueNumber: 5 }
   await openSession([plan, { id: 'ada', role: 'worker' }], { ...running('plan'), activeTabId: 'plan' })

@@ -2,7 +2,13 @@ import { resolveEffectiveModel, resolveRuntime, resolveShellType } from '@shared
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, findIssue, useBoardStore, useSettingsStore } from '@ui/project'
 import { tellFailure } from '@ui/shell'
-import { clearFailureMark, clearSessionOutput, createLearningPlaceholder, setMessages } from '../conversation'
+import {
+  clearFailureMark,
+  clearSessionOutput,
+  createLearningPlaceholder,
+  setDraftAside,
+  setMessages,
+} from '../conversation'
 import {
   activateTab,
   clearStoredStatus,
@@ -62,6 +68,9 @@ export async function launchSession(
   const tab = findTab(tabId)
   if (!tab || !workingDirectoryOf(tab)) return
   await runLaunch(tabId, async (signal) => {
+    // First: with the issue, the tab may get a message that the user was writing to the issue's former agent.
+    // The same issue can begin anew after a failed start or a restart, or come back for revision.
+    if (tab.followingIssueNumber !== issueNumber) setDraftAside(tabId)
     const settings = useSettingsStore.getState().global
     const model = resolveEffectiveModel(tab.role, settings)
     const shellType = resolveShellType(model, settings?.anthropicEngine)

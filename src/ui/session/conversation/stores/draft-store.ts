@@ -1,4 +1,9 @@
-import { type ChatAttachment, type MessageDraft, withDisplayableAddress } from '@shared/chat-attachments'
+import {
+  type ChatAttachment,
+  FORMER_DRAFT_PREFIX,
+  type MessageDraft,
+  withDisplayableAddress,
+} from '@shared/chat-attachments'
 import { createStore } from '@ui/shell'
 import { useEffect } from 'react'
 
@@ -11,8 +16,8 @@ interface Drafts {
   /** By the id of the tab, or of the project for its next task. */
   drafts: Record<string, MessageDraft>
   /**
-   * The tab that has got another tab's draft while the user was writing it. Its text box must not take the focus: the
-   * rest of the sentence would land there, and without its beginning the agent would misunderstand it.
+   * The tab whose agent or task is another one than the user was writing about. Its text box must not take the focus:
+   * the rest of the sentence would land there, and without its beginning the agent would misunderstand it.
    */
   carriedOverTo?: string
 }
@@ -62,12 +67,20 @@ export function keepUnsentAnswers(id: string): void {
 }
 
 /** For when another tab's agent goes on with the issue that the user is writing about. */
-export function carryDraftOver(fromId: string, toId: string): void {
+export function carryDraftOver(fromId: string, toId: string, carriedOverTo = toId): void {
   const draft = draftOf(fromId)
   if (!draft?.text && !draft?.attachments.length) return
   changeDraft(fromId, () => EMPTY)
   putBeforeDraft(toId, draft)
-  useDraftStore.setState({ carriedOverTo: toId })
+  useDraftStore.setState({ carriedOverTo })
+}
+
+export const formerDraftId = (tabId: string) => FORMER_DRAFT_PREFIX + tabId
+
+/** For when the tab's agent begins a task: the chat shows the earlier message apart from the text box. */
+export function setDraftAside(tabId: string): void {
+  keepUnsentAnswers(tabId)
+  carryDraftOver(tabId, formerDraftId(tabId), tabId)
 }
 
 function storeDrafts(): void {
@@ -81,10 +94,14 @@ function storeDrafts(): void {
 }
 
 /** Whether the user has written a message in the tab and not sent it. */
-export async function hasDraft(id: string): Promise<boolean> {
-  await restoreDraft(id)
-  const draft = draftOf(id)
-  return Boolean(draft?.text || draft?.attachments.length)
+export async function hasDraft(tabId: string): Promise<boolean> {
+  await Promise.all([restoreDraft(tabId), restoreDraft(formerDraftId(tabId))])
+  return hasRestoredDraft(tabId)
+}
+
+/** Like `hasDraft`, without the drafts that were not read since the window opened. */
+export function hasRestoredDraft(tabId: string): boolean {
+  return [tabId, formerDraftId(tabId)].some((id) => draftOf(id)?.text || draftOf(id)?.attachments.length)
 }
 
 function restoreDraft(id: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { inTransaction } from '@main/core/database/connection'
 import { type LogSink, logger } from '@main/core/logging/logger'
 import { isAgentRuntime, RUNTIME_NAMES } from '@shared/agent-sessions'
 import {
@@ -57,8 +58,11 @@ export function registerSessionCalls(
 
     async clearDispatchAndSession({ tabId }) {
       const before = findTab(connection, required(tabId))
-      change(tabId, CLEARED)
-      storeUnfinishedMessages(connection, tabId, [])
+      // A message that stayed behind, as when the disk is full, would reach the agent of the tab's next task.
+      inTransaction(connection, () => {
+        change(tabId, CLEARED)
+        storeUnfinishedMessages(connection, tabId, [])
+      })
       launchedTabs.delete(tabId)
       if (before) usage.stopRecording(before)
       return create(ClearDispatchAndSessionResponseSchema, { tab: read(tabId) })

@@ -24,6 +24,17 @@ function addIssue(connection: DatabaseConnection, projectId: string, key: string
   return uri
 }
 
+it("keeps a session whose waiting messages cannot be deleted, so that the tab's next agent does not get them", async () => {
+  const { calls, connection, tabId } = await createWorker()
+  await calls.updateTabSessionId({ tabId, sessionId: 's1' })
+  storeUnfinishedMessages(connection, tabId, [{ message: 'Wait' }])
+  connection.exec(
+    "CREATE TRIGGER full BEFORE DELETE ON unfinished_messages BEGIN SELECT RAISE(ABORT, 'Disk full'); END",
+  )
+  await expect(calls.clearDispatchAndSession({ tabId })).rejects.toThrow('Disk full')
+  expect((await calls.updateTab({ tabId })).tab).toMatchObject({ sessionId: 's1' })
+})
+
 it('stores what is given, and nothing of a refused update', async () => {
   const { calls, connection, tabId } = await createWorker()
   const { tab } = await calls.updateTab({ tabId })

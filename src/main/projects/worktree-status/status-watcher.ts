@@ -21,6 +21,7 @@ const POLL_INTERVAL_MS = 2000
 /** Resolving the base starts git several times, too much for every poll. */
 const BASE_CACHE_MS = 30_000
 const QUIET_MS = 500
+/** Merges and rebases can bring the commits of others only. */
 const OWN_COMMIT = '--grep-reflog=^(commit|cherry-pick|revert)'
 const FIND_OWN_COMMIT = ['reflog', 'show', '-1', '--no-show-signature', '-E', OWN_COMMIT, 'HEAD', '--']
 

@@ -76,7 +76,8 @@ export async function findTranscript(sessionId: string): Promise<string | undefi
   return folders.map((folder) => join(root, folder, `${sessionId}.jsonl`)).find(existsSync)
 }
 
-function configDirectory(): string {
+/** The folder of the user's own settings, skills and commands. */
+export function configDirectory(): string {
   return process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 }
 

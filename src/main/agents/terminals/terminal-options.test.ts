@@ -38,7 +38,7 @@ it('lets an agent in a terminal ask before it pushes into the default branch or 
   })
 
   connection.run('UPDATE repositories SET agents_may_merge = 1')
-  expect((await readSettings()).permissions).toEqual({ ask: [] })
+  expect((await readSettings()).permissions.ask).toEqual([])
   expect(await decide('git push origin main')).toBeUndefined()
   expect(await decide('git push origin main production')).toContain('"production"')
 })

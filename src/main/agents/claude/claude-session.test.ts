@@ -80,12 +80,15 @@ it('keeps messages for the next start of Ivra until the agent has finished with 
   await expect.poll(() => stored.slice(4)).toEqual([['Stop this'], []])
 })
 
-it('forgets messages after their turn when an old Claude Code does not report their end', async () => {
+it('forgets messages only after their turn when an old Claude Code does not report their end', async () => {
   const counts: number[] = []
   const storeUnfinishedMessages: Needs['storeUnfinishedMessages'] = ({ length }) => void counts.push(length)
   const { session } = startSession([], { storeUnfinishedMessages }, true)
   session.send('/cost')
   await expect.poll(() => counts).toEqual([0, 1, 0])
+  session.send('In euros')
+  await session.kill({ isOwnEnd: true })
+  expect(counts).toEqual([0, 1, 0, 1])
 })
 
 it('recognises the end of a stopped turn also when an old Claude Code calls it a failure', async () => {

@@ -13,6 +13,8 @@ export interface WorktreeStatus {
   hasUpstream: boolean
   /** Missing when it is ahead only because the user has replaced commits of the base, as `git commit --amend` does. */
   hasOwnCommits?: boolean
+  /** The user's base branch has its commits, but may not be pushed yet. */
+  isInLocalBase?: boolean
   staged: number
   modified: number
   untracked: number
@@ -39,6 +41,7 @@ export function isSameWorktreeStatus(a: WorktreeStatus, b: WorktreeStatus): bool
     a.behind === b.behind &&
     a.hasUpstream === b.hasUpstream &&
     a.hasOwnCommits === b.hasOwnCommits &&
+    a.isInLocalBase === b.isInLocalBase &&
     a.staged === b.staged &&
     a.modified === b.modified &&
     a.untracked === b.untracked &&

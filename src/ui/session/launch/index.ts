@@ -8,7 +8,15 @@ export {
   handleRequestDelete,
   worktreeRemoveCommand,
 } from './confirm-delete'
-export { dismissCompletedTab, dismissUnlessInUse, endSession, hasOwnOpenPr, interruptSession } from './end-session'
+export {
+  branchWithoutPr,
+  dismissCompletedTab,
+  dismissUnlessInUse,
+  endSession,
+  hasOwnOpenPr,
+  interruptSession,
+  refreshCommits,
+} from './end-session'
 export { hasFailedToStart } from './failed-start'
 export { launchEphemeralCommand } from './launch-command'
 export { handleCancelFlexPicker, handleSelectFlexCommand, launchSession, NO_SESSION_RESULTS } from './launch-session'

@@ -190,3 +190,6 @@ export const isFinished = ({ state }: Pick<PrDetails, 'state'>) =>
 
 export const isMerged = ({ state, merged }: Pick<PrDetails, 'state' | 'merged'>) =>
   merged || /^(merged|completed)$/i.test(state)
+
+/** Begins the comment on an issue whose pull request was merged. Windows finish no merge that a comment tells of. */
+export const mergeTextOf = (prNumber: number) => `PR #${prNumber} merged successfully.`

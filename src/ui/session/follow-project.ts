@@ -5,6 +5,7 @@ import { followConversations, followStalledTurns } from './conversation'
 import { useSessionDialogs } from './dialogs'
 import { followDispatcher } from './dispatch'
 import {
+  finishMergesAtHost,
   followEndedTurns,
   followIssues,
   followMergesAtHost,
@@ -33,6 +34,7 @@ const followers: ((project: Project) => () => void)[] = [
   followNewCommits,
   followEndedTurns,
   followMergesAtHost,
+  finishMergesAtHost,
   followSessions,
 ]
 

@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService } from '@main/core/calls/service-registry'
+import { mergeTextOf } from '@shared/pull-requests'
 import {
   AuthMethod,
   CredentialService,
@@ -67,6 +68,28 @@ it("renews the host's sign-in when it expires between the push and the pull requ
     status: 'AI Review',
   })
   expect([submitted, hosted.pulls]).toMatchObject([{ pr_number: 1 }, [{ head: 'task' }]])
+})
+
+it.each([
+  { agent: 'a human review', role: 'admin', issue: 1, isTold: true },
+  { agent: 'an AI review', role: 'reviewer', issue: 1, isTold: false },
+  { agent: 'a chat without an issue', role: 'admin', issue: undefined, isTold: false },
+])('tells windows to leave the issue open after a merge by $agent: $isTold', async ({ role, issue, isTold }) => {
+  const { hosted, remoteUrl, credential } = await remoteHosts.gitlab()
+  const project = await createProjectWithTools()
+  await project.credentials.setCredential({ provider: 'gitlab', credential })
+  const agent = await project.openTab('Ada', role, issue)
+  await agent.call('create_issue', { title: 'Login', body: '', status: 'In Review' })
+  agent.git('checkout', '--quiet', '-b', 'task')
+  agent.git('commit', '--quiet', '--allow-empty', '--message', 'Work')
+  agent.git('push', '--quiet', hosted.path, 'main', 'task')
+  agent.git('remote', 'add', 'origin', remoteUrl)
+  const pr = { title: 'Login', head: 'task', base: 'main', body: 'Ivra-Issue: ISSUE-1', issue_number: 1 }
+  const { number: pr_number } = await agent.call('create_pr', pr)
+  expect(await agent.call('merge_pr', { pr_number })).toMatchObject({ merged: true })
+  expect(await agent.call('get_issue', { issue_number: 1 })).toMatchObject({ status: 'In Review' })
+  const comments = await agent.call('list_issue_comments', { issue_number: 1 })
+  expect(comments).toMatchObject(isTold ? [{ body: mergeTextOf(pr_number) }] : [])
 })
 
 it("does not let an agent use the user's account on other repositories", async () => {

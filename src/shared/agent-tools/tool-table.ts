@@ -595,7 +595,7 @@ const rows: ToolRow[] = [
     name: 'push_branch',
     hints: writes,
     description:
-      'Pushes a branch to `origin` with the user\'s account, also where `git push` has no access. Returns a `status`: "pushed", "up_to_date", or "skipped" when the pull requests are local and no `remote_ref` is given.',
+      'Pushes a branch to `origin` with the user\'s account, also where `git push` has no access. Returns a `status`: "pushed", "up_to_date", or "skipped" when the pull requests are local and no `remote_ref` is given. When others have pushed to the branch, it fetches their commits, also where `git fetch` has no access, and its error names what to merge.',
     required: {},
     optional: {
       branch: text('The branch to push. Default: the current one.'),

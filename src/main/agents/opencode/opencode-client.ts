@@ -48,6 +48,8 @@ export interface PermissionRequest {
   patterns?: string[]
   /** The patterns that the answer "always" allows. */
   always?: string[]
+  /** The call that needs the permission. */
+  tool?: { messageID: string; callID: string }
 }
 
 export interface QuestionRequest {
@@ -146,6 +148,8 @@ export function createHttpClient(port: number, password?: string) {
       /** Appends the rules to those of the session. Versions 1.0 and 1.1 ignore them. */
       addRules: (id: string, permission: PermissionRule[]) =>
         request<SessionRecord>(at('session', id), { permission }, { method: 'PATCH' }),
+      getMessage: (id: string, messageId: string) =>
+        request<{ parts: OpenCodePart[] }>(at('session', id, 'message', messageId)),
       listMessages: (id: string) =>
         request<{ info: OpenCodeMessage; parts: OpenCodePart[] }[]>(at('session', id, 'message')),
       /** Idle sessions are left out. */

@@ -89,6 +89,8 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
     storeTabStatus: record('storeTabStatus', undefined),
   }
+  /** What keeps agents from taking each issue. */
+  const obstacles: string[] = []
   const shell = createTestShell()
   let bridge: McpBridgeServer | undefined
   const isolation = createIsolation({
@@ -111,6 +113,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     },
     userActs,
     unread,
+    obstacles,
     presentRuns,
     statusUpdates,
     shell,
@@ -137,6 +140,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       registry,
       agents,
       presentRuns,
+      findObstacles: async () => obstacles,
       sandboxes: isolation.sandboxes,
       resolveWorkBase,
       onStatusUpdate: (...update) => void statusUpdates.push(update),

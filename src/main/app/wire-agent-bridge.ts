@@ -29,7 +29,7 @@ export function wireAgentBridge(
   process.env.HAVRINDEL_NODE = process.execPath
 
   const begunRuns = createBegunRuns(connection)
-  registerDispatchHandlers(core.endpoint, {
+  const { findObstacles } = registerDispatchHandlers(core.endpoint, {
     connection,
     withTracker: providers.withTracker,
     tabExists: (tabId) => findTab(connection, tabId) !== undefined,
@@ -62,6 +62,7 @@ export function wireAgentBridge(
         countMergedPr: (tabId) => countMergedPr(connection, tabId),
         broadcastIvraEvent,
         presentRuns,
+        findObstacles,
         resolveTrackerDefaults,
         resolveWorkflowConfig: (tabId) => resolveWorkflowConfig(connection, tabId),
       })

@@ -72,7 +72,10 @@ const issuetype = text('Such as "Task", "Bug", "Story" or "Epic". Trackers witho
 const parent_id = text(
   'Makes it a sub-issue: the `id` of the parent from get_issue, or `node_id` from the call that created it. Not its number.',
 )
-const assignees = list(text('An `id` from list_issue_tracker_teammates.'), 'Whom to assign it to.')
+const assignees = list(
+  text('An `id` from list_issue_tracker_teammates, or "@me" for the user.'),
+  'Whom to assign it to.',
+)
 const end_session = flag(
   'Ends your session as soon as the call has succeeded, so make it your last one. The `status_message` stays on your tab then, so let it say what was done.',
 )
@@ -244,7 +247,8 @@ const rows: ToolRow[] = [
   {
     name: 'add_label',
     hints: writes,
-    description: 'Adds labels to an issue. With `dispatch`, queues it for the next free agent instead.',
+    description:
+      'Adds labels to an issue. With `dispatch`, queues it for the next free agent instead; if something keeps agents from taking it, the answer says so in `note`.',
     required: { issue_number },
     optional: {
       labels: list(filledText('Name of a label.'), 'The labels to add. The others stay.'),

@@ -470,3 +470,53 @@ it('starts no issue that was assigned to a colleague since the board was fetched
   await passMinute(() => issue.assignees.splice(0, 1, 'colleague'))
   expect(directives).toEqual(['2'])
 })
+
+it.each<{ tracker: keyof typeof remoteTrackers; issue: object; obstacle?: string }>([
+  { tracker: 'github', issue: {} },
+  { tracker: 'github', issue: { state: 'CLOSED' }, obstacle: 'It is closed.' },
+  { tracker: 'github', issue: { isOnBoard: false }, obstacle: 'It is not on the project board.' },
+  {
+    tracker: 'github',
+    issue: { status: undefined },
+    obstacle: 'Agents take issues only from "To Do", and this one has no status.',
+  },
+  {
+    tracker: 'github',
+    issue: { assignees: ['grace', 'ada'] },
+    obstacle: "Agents take only the user's own issues, and this one is assigned to grace.",
+  },
+  { tracker: 'linear', issue: {} },
+  { tracker: 'linear', issue: { blockedBy: [1] }, obstacle: 'It has to wait for issue 1.' },
+  { tracker: 'jira', issue: {} },
+  {
+    tracker: 'jira',
+    issue: { assignee: null },
+    obstacle: "Agents take only the user's own issues, and this one is assigned to nobody.",
+  },
+  {
+    tracker: 'jira',
+    issue: { status: 'In Progress' },
+    obstacle: 'Agents take issues only from "To Do", and this one is in "In Progress".',
+  },
+])('for the issue $issue on $tracker, says beforehand: $obstacle', async ({ tracker, issue, obstacle }) => {
+  const service = await remoteTrackers[tracker]()
+  service.addIssue({ status: 'In Review', labels: [] })
+  const { number } = service.addIssue({ labels: [], ...issue })
+  const opened = service.open()
+  const { dispatcher, directives, passMinute } = await overTracker(opened, service.params)
+  await passMinute()
+  const obstacles = await dispatcher.findObstacles(number)
+  await opened.addLabel(number, ['ivra'])
+  await passMinute()
+  expect([obstacles, directives]).toEqual(obstacle ? [[obstacle], []] : [[], [`${number}`]])
+})
+
+it('says beforehand that no agent is free, unless one has the issue already', async () => {
+  const { dispatcher, reportBoard, reportIdle } = await setUp([])
+  await reportIdle(['r1'], { activeIssueIds: ['2'] })
+  const unknown = await dispatcher.findObstacles(1)
+  await reportBoard()
+  expect([unknown, await dispatcher.findObstacles(1), await dispatcher.findObstacles(2)]).toEqual([
+    ...[[], ['No worker is free yet.'], []],
+  ])
+})

@@ -9,9 +9,15 @@ import type {
   QueueOutcome,
 } from '@shared/dispatch'
 import { errorMessageOf } from '@shared/error-message'
-import type { Issue as TrackerIssue } from '@shared/issues'
+import { findObstacles } from './find-obstacles'
 import { IssueRuns } from './issue-runs'
-import { selectDispatchCandidates, subIssuesOfEpic, withoutDispatchLabel } from './plan'
+import {
+  DISPATCH_ROLES,
+  isClosedInItsQueue,
+  selectDispatchCandidates,
+  subIssuesOfEpic,
+  withoutDispatchLabel,
+} from './plan'
 
 export interface DispatcherNeeds {
   connection: DatabaseConnection
@@ -55,8 +61,6 @@ interface FailedRun {
 /** Doubled after every further failure, up to the longest one. */
 const FIRST_PAUSE_MS = 60_000
 const LONGEST_PAUSE_MS = 300_000
-
-const DISPATCH_ROLES = ['worker', 'reviewer']
 
 /**
  * Gives the queued issues of one project window to its idle tabs. Reports arrive while a tracker call is awaited, so
@@ -177,6 +181,19 @@ export class AutoDispatcher {
     if (isQueued && isOwn && !isClosedInItsQueue(issue, role)) return true
     log('info', `#${issueNumber} is no longer queued: status="${issue.status}", state="${issue.state}", own=${isOwn}`)
     return false
+  }
+
+  isFor(projectId: string): boolean {
+    return this.#board?.repositoryWindowId === projectId
+  }
+
+  /** What keeps agents from taking an issue that is about to be queued, as far as this window has reported. */
+  async findObstacles(issueNumber: number): Promise<string[]> {
+    const board = this.#board
+    if (!board || !this.#capacity?.gateOpen || this.#isHeldByTab(issueNumber)) return []
+    return this.#needs.withTracker(board.trackerParams, (tracker) =>
+      findObstacles(board, tracker, issueNumber, (role) => this.#idleTabs(role).length > 0),
+    )
   }
 
   dispose(): void {
@@ -429,14 +446,6 @@ export class AutoDispatcher {
     const queues = Object.entries(this.#board?.roleStatusMappings ?? {})
     return queues.find(([, statuses]) => status !== undefined && statuses.includes(status))?.[0]
   }
-}
-
-/**
- * Closing an issue on GitHub need not change its status on the board. Elsewhere the status says whether it is closed. When a
- * merge has closed it, a reviewer still cleans up.
- */
-function isClosedInItsQueue({ provider, state }: TrackerIssue, role: string): boolean {
-  return role === 'worker' && provider === 'github' && state === 'CLOSED'
 }
 
 function failed(what: string, error: unknown): QueueOutcome {

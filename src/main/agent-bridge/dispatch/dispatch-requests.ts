@@ -8,7 +8,7 @@ const FETCH_TRIGGER_INTERVAL_MS = 60_000
 export function registerDispatchHandlers(
   endpoint: WindowEndpoint,
   needs: Pick<DispatcherNeeds, 'connection' | 'withTracker' | 'tabExists' | 'hasAnswered'>,
-): void {
+) {
   const dispatchers = new Map<number, AutoDispatcher>()
 
   function getOrCreateDispatcher(window: ShellWindow): AutoDispatcher {
@@ -58,4 +58,12 @@ export function registerDispatchHandlers(
   endpoint.handle('dispatch.requestUnqueue', (window, issueNumber) =>
     getOrCreateDispatcher(window).handleUnqueue(issueNumber),
   )
+
+  return {
+    /** Says nothing of a project that no window shows. */
+    async findObstacles(projectId: string, issueNumber: number): Promise<string[]> {
+      const dispatcher = [...dispatchers.values()].find((each) => each.isFor(projectId))
+      return dispatcher?.findObstacles(issueNumber) ?? []
+    },
+  }
 }

@@ -1,4 +1,7 @@
 import type { DispatchBoardState, DispatchItem } from '@shared/dispatch'
+import type { Issue } from '@shared/issues'
+
+export const DISPATCH_ROLES = ['worker', 'reviewer']
 
 /** The issues that wait in a role's queue, in board order, without those that the board knows to be blocked. */
 export function selectDispatchCandidates(board: DispatchBoardState, role: string): DispatchItem[] {
@@ -6,6 +9,14 @@ export function selectDispatchCandidates(board: DispatchBoardState, role: string
   const isQueued = ({ status, labels }: DispatchItem) =>
     statuses.includes(status) && labels?.includes(board.dispatchLabel)
   return board.items.filter((item) => isQueued(item) && !item.is_blocked)
+}
+
+/**
+ * Closing an issue on GitHub need not change its status on the board. Elsewhere the status says whether it is closed. When a
+ * merge has closed it, a reviewer still cleans up.
+ */
+export function isClosedInItsQueue({ provider, state }: Issue, role: string): boolean {
+  return role === 'worker' && provider === 'github' && state === 'CLOSED'
 }
 
 /** The numbers of an epic's sub-issues, or undefined when the issue is no epic. */

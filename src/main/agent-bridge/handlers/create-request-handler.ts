@@ -23,12 +23,12 @@ import { type MergeNeeds, mergePr } from './merge-pr'
 import { assertNoOpenPr } from './open-pull-requests'
 import { rememberIssue } from './remember-issue'
 import { sourceControlMethods } from './source-control-methods'
-import { createStatusMethods } from './status-methods'
+import { createStatusMethods, type StatusNeeds } from './status-methods'
 import { syncSandbox } from './sync-sandbox'
 import { createTabMethods } from './tab-methods'
 import { createWorkflowMethods } from './workflow-methods'
 
-interface RequestHandlerNeeds extends CallingTabNeeds, InternalNeeds, Pick<MergeNeeds, 'countMergedPr'> {
+interface RequestHandlerNeeds extends CallingTabNeeds, InternalNeeds, StatusNeeds, Pick<MergeNeeds, 'countMergedPr'> {
   providers: Providers
   /** The tracker that a directory's workflow names, as tracker parameters; nothing when there is none. */
   resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined>

@@ -134,14 +134,20 @@ it('queues an issue for the next agent with the label of the project', async () 
   const call = await openTab(project)
   await call('createIssue', { title: 'A', body: '' })
   project.events.splice(0)
-  await call('addLabel', { issue_number: 1, labels: ['bug'] })
-  await call('addLabel', { issue_number: 1, labels: ['ignored'], dispatch: true })
+  project.obstacles.push('It is closed.', 'No worker is free yet.')
+  const labelled = await call('addLabel', { issue_number: 1, labels: ['bug'] })
+  const queue = { issue_number: 1, labels: ['ignored'], dispatch: true }
+  const queued = await call('addLabel', queue)
 
+  expect([labelled, queued]).toEqual([undefined, { ok: true, note: 'It is closed. No worker is free yet.' }])
   expect(await call('getIssue', { issue_number: 1 })).toMatchObject({ labels: ['bug', 'ivra'] })
   expect(project.events).toEqual([
     ['', 'ivra.v1.issueLabeled', { issueNumber: 1, labels: ['bug'] }],
     ['', 'ivra.v1.issueLabeled', { issueNumber: 1, labels: ['ivra'] }],
   ])
+  // Its own issue, which it moves to the agents afterwards.
+  project.connection.run("UPDATE repository_window_tab SET dispatched_issue_number = '1'")
+  expect(await call('addLabel', queue)).toBeUndefined()
 })
 
 it("takes agents' names out of texts that others read, unless the user wants them there", async () => {

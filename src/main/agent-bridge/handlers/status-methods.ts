@@ -1,4 +1,5 @@
 import { logger } from '@main/core/logging/logger'
+import { unlessAborted } from '@main/core/waiting'
 import {
   claimIssues,
   completeEpicIfReady,
@@ -6,12 +7,15 @@ import {
   findEpicOf,
   type IssueTrackerProvider,
 } from '@main/integrations'
-import { listHeldIssues } from '@main/projects'
+import { findTab, listHeldIssues } from '@main/projects'
+import { errorMessageOf } from '@shared/error-message'
 import { createCallingSession } from './calling-session'
 import type { Caller, CallingTab } from './calling-tab'
 import { describeOtherIssue } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
 import type { TrackerMethod } from './issue-methods'
+
+const OBSTACLES_TIMEOUT_MS = 10_000
 
 interface ConditionalChanges extends Caller {
   items: { issue_number: number; expected_status: string; new_status: string }[]
@@ -31,11 +35,13 @@ interface Review extends Caller {
   status_message?: string
 }
 
+export interface StatusNeeds extends Pick<InternalNeeds, 'connection' | 'presentRuns' | 'agents'> {
+  /** What keeps agents from taking an issue that is about to be queued, in sentences; empty when nothing is known to. */
+  findObstacles(projectId: string, issueNumber: number): Promise<string[]>
+}
+
 /** The methods that move or label an issue. They notify the windows and keep the issue's epic up to date. */
-export function createStatusMethods(
-  tab: CallingTab,
-  needs: Pick<InternalNeeds, 'connection' | 'presentRuns' | 'agents'>,
-): Record<string, TrackerMethod> {
+export function createStatusMethods(tab: CallingTab, needs: StatusNeeds): Record<string, TrackerMethod> {
   /** Hands an epic to the user when its last sub-issue was closed. The issue itself is closed whatever happens here. */
   async function completeEpicOf(tracker: IssueTrackerProvider, issueNumber: number, caller: Caller): Promise<void> {
     try {
@@ -70,6 +76,21 @@ export function createStatusMethods(
     }
   }
 
+  /** The issue can be queued even when the tracker cannot tell, or not soon, as with a large board or at its rate limit. */
+  async function findObstacles(issueNumber: number, { repository_window_id = '', tab_id = '' }: Caller) {
+    // An agent that hands its own issue on moves it after this call.
+    if (findTab(needs.connection, tab_id)?.dispatched_issue_number === `${issueNumber}`) return []
+    const search = needs.findObstacles(repository_window_id, issueNumber)
+    return unlessAborted(AbortSignal.timeout(OBSTACLES_TIMEOUT_MS), search).catch((error) => {
+      logger.warn(
+        'mcp',
+        'addLabel',
+        `What keeps agents from issue ${issueNumber} is not known: ${errorMessageOf(error)}`,
+      )
+      return []
+    })
+  }
+
   return {
     async checkAndSetStatus(tracker, { items, ...caller }: ConditionalChanges) {
       const { results, moved } = await claimIssues(tracker, items)
@@ -82,8 +103,11 @@ export function createStatusMethods(
 
     async addLabel(tracker, { issue_number, labels = [], dispatch, ...caller }: Labelling) {
       const added = dispatch ? [tab.dispatchLabel(caller)] : labels
+      // Asked first, since an agent may take the issue as soon as it has the label.
+      const obstacles = dispatch ? await findObstacles(issue_number, caller) : []
       await tracker.addLabel(issue_number, added)
       tab.announceLabels(caller, issue_number, added)
+      return obstacles.length > 0 ? { ok: true, note: obstacles.join(' ') } : undefined
     },
 
     async closeIssue(tracker, { issue_number, reason, ...caller }: Caller & { issue_number: number; reason?: string }) {

@@ -310,7 +310,7 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
     return configured || options.findLast(({ name }) => normalizeStatus(name) === normalizeStatus(status))?.id
   }
 
-  /** Agents know the user by the e-mail address in git's settings. */
+  /** Agents name the user as "@me", or by the e-mail address in git's settings. */
   async #toLogins(assignees: string[]): Promise<string[]> {
     const isAddress = (assignee: string) => assignee.includes('@')
     if (!assignees.some(isAddress)) return assignees

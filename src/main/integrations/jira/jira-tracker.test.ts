@@ -169,6 +169,8 @@ it('assigns by name, unassigns, and uploads attachments', async () => {
 
   await tracker.assignIssue(1, ['Grace'])
   expect(issue.assignee).toBe('712020:grace')
+  await tracker.assignIssue(1, ['@me'])
+  expect(issue.assignee).toBe('712020:ada')
   await expect(tracker.assignIssue(1, ['Nobody'])).rejects.toThrow('No Jira user found matching "Nobody"')
   await tracker.assignIssue(1, [])
   expect(issue.assignee).toBeNull()

@@ -328,6 +328,7 @@ export class JiraTracker implements IssueTrackerProvider {
 
   async #resolveAccountId(assignee: string): Promise<string> {
     if (ACCOUNT_ID.test(assignee)) return assignee
+    if (assignee === '@me' && this.#accountId) return this.#accountId
     const users = await this.#searchUsers({ query: assignee, maxResults: 10 })
     const isExact = ({ emailAddress, displayName }: JiraUser) =>
       [emailAddress, displayName].some((name) => equalsIgnoringCase(name ?? '', assignee))

@@ -70,8 +70,7 @@ it('calls tools, arguments and statuses by names that exist', () => {
   const { statuses, queue, commands: workflowCommands } = workflow
   const known = new Set([
     ...agentTools.flatMap((tool) => (tool.internal ? [] : [tool.name, ...argumentsOf(tool.inputSchema)])),
-    // Fields of tool results.
-    'idle_worker_count',
+    // A field of tool results.
     'parent_number',
     ...statuses.map(({ id }) => id),
     ...Object.keys(queue),

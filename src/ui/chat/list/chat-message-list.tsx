@@ -43,7 +43,7 @@ export function ChatMessageList(props: ChatMessageListProps) {
   const { visibleItems, hasEarlier, loadEarlier, isFilling } = useSegmentWindow(
     segments,
     following.scroller,
-    following.isAway,
+    following.isFollowing,
   )
 
   const last = segments.at(-1)

@@ -11,12 +11,12 @@ const MOST_ADDED_AT_ONCE = 40
 /**
  * The newest segments. When many arrive at once (a long chat is opened), the last screenful is drawn first and the rest
  * of the window follows frame by frame. What is in view never moves when segments are added above it, and while the user
- * is away from the end, the window grows in place of dropping what they may be reading.
+ * reads or selects text, the window grows in place of dropping its first segments, which would move that text.
  */
 export function useSegmentWindow<Segment>(
   segments: readonly Segment[],
   scroller: RefObject<HTMLElement | null>,
-  isAway: boolean,
+  isFollowing: boolean,
 ) {
   const total = segments.length
   const [limit, setLimit] = useState(INITIAL_VISIBLE_SEGMENTS)
@@ -25,7 +25,7 @@ export function useSegmentWindow<Segment>(
   if (total !== knownTotal) {
     const added = total - knownTotal
     setKnownTotal(total)
-    if (isAway && added > 0) setCount(count + added)
+    if (!isFollowing && added > 0) setCount(count + added)
     else if (added > MOST_ADDED_AT_ONCE) setCount(SEGMENTS_PER_FRAME)
     else if (added > 0) setCount(Math.min(limit, count + added))
   }

@@ -11,7 +11,9 @@ import { composeShellHookSettings } from '../claude/shell-hook'
 import { retryVariablesOf } from '../start/agent-environment'
 import { findProtectedBranch } from '../start/protected-branch'
 import { pickResumeKickoffMessage } from '../start/role-commands'
-import { chooseTerminalTheme } from './terminal-theme'
+import { chooseTerminalTheme, readUserSettings } from './terminal-theme'
+
+const ASKING_MODES = ['default', 'manual', 'acceptEdits', 'plan']
 
 interface OptionNeeds {
   connection: DatabaseConnection
@@ -51,8 +53,7 @@ export async function composeTerminalOptions(
   const own = {
     ...(await chooseTerminalTheme()),
     ...(isUnattended && (await hideAskingSkills(worktreePath))),
-    // As for a chat.
-    useAutoModeDuringPlan: false,
+    ...((await wantsQuestions()) && { useAutoModeDuringPlan: false }),
     ...(!readSettings(connection).agentAttribution && { attribution: { commit: '', pr: '' } }),
     env: isIsolated ? retryVariablesOf(tab.role) : undefined,
   }
@@ -89,4 +90,13 @@ export async function composeTerminalOptions(
     instructions,
     platform,
   }
+}
+
+/**
+ * A terminal has the user's own permission mode. By default, that is auto mode, in which a model decides in the user's place.
+ * Claude Code would let it decide in plan mode too when the user has chosen to be asked.
+ */
+async function wantsQuestions(): Promise<boolean> {
+  const settings = await readUserSettings()
+  return settings.some(({ permissions }) => ASKING_MODES.includes(permissions?.defaultMode ?? ''))
 }

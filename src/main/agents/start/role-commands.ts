@@ -28,7 +28,10 @@ export async function loadPromptOrNothing({ request, loadCommandPrompt }: Sessio
   }
 }
 
-/** Workers and reviewers go on by themselves after a resume; all others wait for the user. */
+/** Workers and reviewers work by themselves; all others with the user. */
+export const worksUnattended = (role: string | null | undefined): boolean => role === 'worker' || role === 'reviewer'
+
+/** Those who work by themselves go on after a resume; all others wait for the user. */
 export function pickResumeKickoffMessage(role: string | undefined): string | undefined {
-  return role === 'worker' || role === 'reviewer' ? RESUME_PROMPT : undefined
+  return worksUnattended(role) ? RESUME_PROMPT : undefined
 }

@@ -11,7 +11,10 @@ export interface WorktreeStatus {
   ahead: number
   behind: number
   hasUpstream: boolean
-  /** Missing when it is ahead only because the user has replaced commits of the base, as `git commit --amend` does. */
+  /**
+   * Missing when it is ahead without having anything new: the user has replaced commits of the base, as `git commit --amend`
+   * does, or the base has its changes already, such as after a squash.
+   */
   hasOwnCommits?: boolean
   /** The user's base branch has its commits, but may not be pushed yet. */
   isInLocalBase?: boolean

@@ -14,6 +14,8 @@ export const gitMembers = {
   /** Saves a branch's unpushed commits before `git checkout -B` moves it. The branch need not exist. */
   'git.keepBranchTip': request<[worktreePath: string, branch: string], ResetResult>(),
   'git.checkWorktree': request<[worktreePath: string], { isDirty: boolean }>(),
+  /** The files and folders that git ignores, one of each name, without those of Ivra. */
+  'git.getIgnoredFiles': request<[worktreePath: string], string[]>(),
   'git.resetWorktree': request<[worktreePath: string], ResetResult>(),
   'git.stashAndReset': request<[worktreePath: string, message: string], ResetResult>(),
 

@@ -37,7 +37,7 @@ export function RunConfigFormFields({
             />
             <TextInput
               aria-label="Command"
-              placeholder="Command"
+              placeholder="e.g. npm install --no-save && npm run dev"
               classNames={{ input: styles.commandLine }}
               spellCheck={false}
               value={row.command}

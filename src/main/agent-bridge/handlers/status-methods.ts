@@ -66,7 +66,7 @@ export function createStatusMethods(tab: CallingTab, needs: StatusNeeds): Record
     try {
       const status = tab.statusName(caller, 'in_progress')
       const parent = await findEpicOf(tracker, await tracker.getIssue(issueNumber))
-      if (!parent || !status || parent.status !== tab.statusName(caller, 'ready')) return
+      if (!parent || !status || parent.status !== tab.statusName(caller, 'ready') || parent.isAssignedToOther) return
       const epic = parent.number
       const { [epic]: result } = await tracker.setIssueStatus([{ issueNumber: epic, status }])
       if (!result?.success) throw new Error(result?.error)

@@ -1,6 +1,7 @@
 export { DEFAULT_MODEL_REGISTRY, type ModelRegistryEntry } from './built-in-models'
 export {
   agentModelLabel,
+  builtInModelName,
   extractModelId,
   friendlyModelName,
   type ModelSettings,

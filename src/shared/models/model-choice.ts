@@ -73,8 +73,11 @@ export function resolveShellType(choice: string | undefined, engine = 'sdk'): Sh
 
 /** The id itself for a model that is not built in. */
 export function friendlyModelName(modelId: string | undefined): string | undefined {
-  if (!modelId) return undefined
-  return getModelRegistry().find(({ id }) => id === modelId)?.friendlyName ?? modelId
+  return builtInModelName(modelId) ?? (modelId || undefined)
+}
+
+export function builtInModelName(modelId: string | undefined): string | undefined {
+  return getModelRegistry().find(({ id }) => id === modelId)?.friendlyName
 }
 
 /** The short name of the chosen model. */

@@ -1,3 +1,4 @@
+import { builtInModelName } from '@shared/models'
 import { isFileEditTool, stripMcpPrefix } from '@shared/tool-names'
 import type { ChatToolCall } from '@ui/session/conversation'
 import { memo, type ReactNode } from 'react'
@@ -42,7 +43,11 @@ export const ChatSegmentView = memo(
     const answer = (content: ReactNode) => (
       <div className={styles.answer}>
         {showSender && (
-          <ChatSenderRow sender={segment.bySubAgent ? 'sub-agent' : 'assistant'} modelName={setting.modelName} />
+          <ChatSenderRow
+            sender={segment.bySubAgent ? 'sub-agent' : 'assistant'}
+            // "/model" may have switched the model since.
+            modelName={setting.modelName && (builtInModelName(segment.model) ?? setting.modelName)}
+          />
         )}
         {content}
       </div>

@@ -3,7 +3,7 @@ import type { ChatMessage, ChatToolCall } from '@ui/session/conversation'
 import { isEditTool } from '../tools/tool-names'
 
 /** A unit that the chat draws. Its key stays the same while its message changes. */
-export type ChatSegment = { key: string; bySubAgent?: boolean } & (
+export type ChatSegment = { key: string; bySubAgent?: boolean; model?: string } & (
   | { kind: 'user' | 'system' | 'ivra'; msg: ChatMessage }
   | { kind: 'compact-boundary'; trigger: string; preTokens: number }
   | { kind: 'learning'; command: string; wasStopped: boolean }
@@ -25,6 +25,7 @@ export function buildChatSegments(messages: readonly ChatMessage[]): ChatSegment
     if (!own) {
       own = messageToSegments(message)
       if (message.parentToolUseId) for (const segment of own) segment.bySubAgent = true
+      for (const segment of own) segment.model = message.model
       segmentCache.set(message, own)
     }
     for (const segment of own) appendSegment(segments, segment)

@@ -19,6 +19,8 @@ export interface ChatMessage {
   /** A placeholder that stands until the agent's first output after it was given a command. */
   isLearning?: boolean
   learningCommand?: string
+  /** The model that has written it, as Claude Code names it. */
+  model?: string
   /** Claude Code sends each block of a model response as a message of its own; they share this id. */
   responseId?: string
   /** The id that it had while it was streaming. */

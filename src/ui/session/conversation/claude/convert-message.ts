@@ -30,6 +30,7 @@ export function convertAssistantMessage(record: SdkMessage): ChatMessage {
     content: textOf(blocks),
     ...(contentBlocks.length > 0 && { contentBlocks }),
     ...(toolCalls.length > 0 && { toolCalls }),
+    ...(isByModel && record.message?.model && { model: record.message.model }),
     ...(record.message?.id && { responseId: record.message.id }),
     ...(record.parent_tool_use_id && { parentToolUseId: record.parent_tool_use_id }),
     ...(record.aborted && { wasStopped: true }),

@@ -43,7 +43,9 @@ export async function handleCreateSubtab(
   const subtab = await creation.catch(() => undefined)
   const parent = findTab(parentTabId)
   if (!subtab || !parent) return undefined
-  await handleSubtabClick(subtab, parent)
+  // A run configuration waits for the end of its last run, and the user may have gone to another tab meanwhile.
+  if (isRunConfig && useTabs.getState().activeTabId !== parentTabId) await startSubtabSession(subtab.id)
+  else await handleSubtabClick(subtab, parent)
   return subtab.id
 }
 

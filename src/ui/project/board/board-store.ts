@@ -76,6 +76,7 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
     // The workflow is set repeatedly, and each new parameters object causes a board fetch.
     if (projectId === before?.repository_window_id && isSameWorkflow(workflow, workflowBefore)) return
     const params = buildTrackerParams(workflow)
+    const firstIssue = get().getIssueUrl(1)
     set({
       workflow,
       boardStatuses: buildBoardStatuses(workflow),
@@ -87,6 +88,8 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
         ...(before?.github_host && { github_host: before.github_host }),
       },
     })
+    // In another tracker, repository or team, their numbers belong to other issues.
+    if (get().getIssueUrl(1) !== firstIssue) set({ doneItems: [] })
   },
 
   setGitHubHost(host) {

@@ -141,6 +141,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       agents,
       presentRuns,
       findObstacles: async () => obstacles,
+      keepHandedIn: async () => {},
       sandboxes: isolation.sandboxes,
       resolveWorkBase,
       onStatusUpdate: (...update) => void statusUpdates.push(update),

@@ -38,7 +38,8 @@ const SERVICES = {
     return { host, tracker, issue, accounts: { github: host.credential }, closes: 'Closes #1' }
   },
   async 'Jira and GitLab'() {
-    const [jira, host] = [await startJira({ statuses }), await startGitLab()]
+    const demands = { Done: { resolution: { name: 'Resolution', allowedValues: ["Won't Do", 'Done'] } } }
+    const [jira, host] = [await startJira({ statuses, demands }), await startGitLab()]
     // The address of an account's own GitLab is always stored with https.
     replacePublicHosts({ gitlab: host.url })
     const tracker = { provider: 'jira', jira: { site: jira.params.site, projectKey: 'SHOP' } }

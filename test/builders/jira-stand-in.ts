@@ -23,19 +23,33 @@ interface JiraIssue {
   /** Sprint 5 is the active one. */
   sprint?: number
   isInBacklog: boolean
+  resolution?: string
+}
+
+/** A field that the workflow demands for a move, although Jira lists it as optional. */
+interface DemandedField {
+  name: string
+  allowedValues?: string[]
+  /** Jira neither lists such a field nor lets it be set with the move. */
+  isOffScreen?: boolean
+  /** The reason for refusing a move without the field. */
+  message?: string
 }
 
 /**
  * A Jira Cloud site with the project SHOP (id 10000), its board 12, and the user Ada. It answers as the site at `url`
  * (store `credential`), and as the OAuth gateway for "cloud-1" when `atlassianApi` is replaced by `url`. A finished
- * issue, by default one in the last status, can only be opened again or go on to a later status.
+ * issue, by default one in the last status, can only be opened again or go on to a later status. `demands` holds the fields
+ * by the status that the move leads to, and by their ids.
  */
 export async function startJira({
   statuses = ['To Do', 'In Progress', 'In Review', 'Human Review', 'Done'],
   finished = statuses.slice(-1),
+  demands = {},
 }: {
   statuses?: string[]
   finished?: string[]
+  demands?: Record<string, Record<string, DemandedField>>
 } = {}) {
   /** The API tokens and OAuth tokens that are accepted. */
   const tokens = new Set(['jira-secret'])
@@ -83,6 +97,27 @@ export async function startJira({
     const index = statuses.indexOf(name)
     const key = index === 0 ? 'new' : finished.includes(name) ? 'done' : 'indeterminate'
     return { id: `${100 + index}`, name, statusCategory: { key } }
+  }
+  const toValues = (names: string[] = []) => names.map((name, index) => ({ id: `${10000 + index}`, name }))
+  function screenOf(status: string) {
+    const listed = Object.entries(demands[status] ?? {}).filter(([, { isOffScreen }]) => !isOffScreen)
+    const fields = listed.map(([key, { name, allowedValues }]) => {
+      return { key, name, allowedValues: toValues(allowedValues), required: false, operations: ['set'] }
+    })
+    return Object.fromEntries(fields.map((field) => [field.key, field]))
+  }
+  /** Refuses fields that are not on the screen, and a move without the fields that the workflow demands. */
+  function checkMove(status: string, given: object): void {
+    const screen = screenOf(status)
+    const unknown = Object.keys(given).find((id) => !screen[id])
+    if (unknown) throw new Reply(400, { errors: { [unknown]: `Field '${unknown}' cannot be set.` } })
+    for (const [id, { name }] of Object.entries(demands[status] ?? {}))
+      if (!screen[id]) throw refusal(400, `Field ${name} is required`)
+    const missing = Object.values(screen).filter(({ key }) => !(key in given))
+    const errors = Object.fromEntries(
+      missing.map(({ key, name }) => [key, demands[status]?.[key]?.message ?? `${name} is required.`]),
+    )
+    if (missing.length > 0) throw new Reply(400, { errorMessages: [], errors })
   }
   const commentsOf = (issue: JiraIssue) =>
     comments
@@ -174,18 +209,26 @@ export async function startJira({
       find(params.key).assignee = json.accountId
       return new Reply(204)
     },
-    [`GET ${REST}/issue/:key/transitions`]({ params }) {
+    [`GET ${REST}/issue/:key/transitions`]({ params, query }) {
       const { status } = find(params.key)
       const later = statuses.slice(statuses.indexOf(status) + 1)
       const targets = finished.includes(status)
         ? [...statuses.slice(0, 1), ...later]
         : statuses.filter((name) => name !== status)
-      return { transitions: targets.map((name) => ({ id: `${statuses.indexOf(name)}`, to: statusJson(name) })) }
+      const transitions = targets.map((name) => ({
+        ...{ id: `${statuses.indexOf(name)}`, to: statusJson(name) },
+        ...(query.get('expand') === 'transitions.fields' && { fields: screenOf(name) }),
+      }))
+      const wanted = query.get('transitionId')
+      return { transitions: transitions.filter(({ id }) => !wanted || id === wanted) }
     },
     [`POST ${REST}/issue/:key/transitions`]({ params, json }) {
       const status = statuses[json.transition.id]
       if (!status) return refusal(400, 'The transition is not valid for this issue.')
-      find(params.key).status = status
+      const { fields = {} } = json
+      checkMove(status, fields)
+      const resolution = screenOf(status).resolution?.allowedValues.find(({ id }) => id === fields.resolution?.id)
+      Object.assign(find(params.key), { status, resolution: resolution?.name })
       return new Reply(204)
     },
     [`GET ${REST}/issue/:key/comment`]({ params, query }) {

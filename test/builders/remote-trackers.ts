@@ -18,7 +18,7 @@ type Options = { statuses?: string[] }
 /** Starts each service's stand-in; its `open` gives a tracker that is connected to it. */
 export const remoteTrackers = {
   github: async (options?: Options) => withClient(await startGitHub(options), GitHubProjectsTracker),
-  jira: async (options?: Options & { finished?: string[] }) => withClient(await startJira(options), JiraTracker),
+  jira: async (options?: Parameters<typeof startJira>[0]) => withClient(await startJira(options), JiraTracker),
   async linear(options?: Options) {
     const linear = await startLinear(options)
     replacePublicHosts({ linearApi: linear.url })

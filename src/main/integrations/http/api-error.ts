@@ -44,7 +44,9 @@ export function describeBody(answer: ApiAnswer): string {
 function explanationIn(body: string): string | undefined {
   try {
     const { message, error, error_description, errorMessages, errors } = JSON.parse(body)
-    return [message, error?.message, error_description, errorMessages, errors].flatMap(textsIn).join('. ') || undefined
+    const texts = [message, error?.message, error_description, errorMessages, errors].flatMap(textsIn)
+    // Jira's texts have a full stop of their own.
+    return texts.join('. ').replace(/(?<!\.)\.\. /g, '. ') || undefined
   } catch {
     return undefined
   }

@@ -162,6 +162,59 @@ it.each([
   expect(await closing.catch(({ message }) => message)).toBe(outcome)
 })
 
+it.each([
+  {
+    status: 'Done',
+    allowedValues: ["Won't Do", 'Cannot be fixed', 'Fixed / Completed'],
+    resolution: 'Fixed / Completed',
+  },
+  { status: 'Geschlossen', allowedValues: ['Wird nicht erledigt', 'Erledigt'], resolution: 'Erledigt' },
+  { status: 'Hotovo', allowedValues: ['Duplicita', 'Hotovo'], resolution: 'Hotovo' },
+  { status: "Won't Do", allowedValues: ['Done', 'Duplicate', "Won't Do"], resolution: "Won't Do" },
+  { status: 'Done', reason: 'not_planned', allowedValues: ['Done', 'Duplicate', "Won't Fix"], resolution: "Won't Fix" },
+])('finishes an issue as $resolution where the workflow asks for one of $allowedValues', async (move) => {
+  const { status, allowedValues, reason, resolution } = move
+  const demands = { [status]: { resolution: { name: 'Resolution', allowedValues } } }
+  const jira = await remoteTrackers.jira({ statuses: ['To Do', status], demands })
+  const issue = jira.addIssue()
+  if (reason) await jira.open().closeIssue(1, reason)
+  else expect(await jira.open().setIssueStatus([{ issueNumber: 1, status }])).toEqual({ 1: { success: true } })
+  expect(issue).toMatchObject({ status, resolution })
+})
+
+it('names the fields that a workflow asks for in vain, and gives an unfinished issue no resolution', async () => {
+  const resolution = { name: 'Resolution', allowedValues: ['Done'] }
+  const jira = await remoteTrackers.jira({
+    statuses: ['To Do', 'In Review', 'Released', 'Closed', 'Done'],
+    finished: ['Released', 'Closed', 'Done'],
+    demands: {
+      'In Review': { resolution },
+      Released: { resolution: { name: 'Resolution', isOffScreen: true } },
+      Closed: { resolution: { name: 'Resolution', allowedValues: ['Duplicate'] } },
+      Done: {
+        resolution,
+        customfield_10010: { name: 'Root cause' },
+        customfield_10011: { name: 'Team', message: 'Select a value' },
+      },
+    },
+  })
+  jira.addIssue()
+  const reasons = {
+    'In Review': 'Resolution is required.',
+    Released: 'Field Resolution is required.',
+    Closed: 'Resolution is required.',
+    Done: 'Root cause is required. Team: Select a value.',
+  }
+  for (const [status, reason] of Object.entries(reasons)) {
+    const error = `Jira refused to move SHOP-1 to "${status}": ${reason} Complete this in Jira, and move the issue there.`
+    expect(await jira.open().setIssueStatus([{ issueNumber: 1, status }])).toEqual({ 1: { success: false, error } })
+  }
+
+  jira.intercept(({ url }) => url.includes('transitions.fields') && new Reply(500))
+  const { 1: move } = await jira.open().setIssueStatus([{ issueNumber: 1, status: 'Done' }])
+  expect(move?.error).toContain('Root cause is required')
+})
+
 it('assigns by name, unassigns, and uploads attachments', async () => {
   const jira = await remoteTrackers.jira()
   const issue = jira.addIssue()

@@ -32,23 +32,18 @@ import {
   ISSUE_FIELDS,
   issueNumberFromKey,
   type JiraIssue,
-  type JiraStatus,
   stateOf,
   toBoardItem,
   toComment,
   toIssue,
 } from './jira-issue'
 import { boardConfigOf, jqlStrings, readBoard, searchIssues } from './jira-search'
+import { runTransition, type Transition } from './jira-transition'
 import { markdownToAdf } from './markdown-to-adf'
 
 const ACCOUNT_ID = /^(\d+:[A-Za-z0-9-]+|[0-9a-f]{24})$/
 /** Jira's limit for one request. */
 const MAX_SPRINT_ISSUES = 50
-
-interface Transition {
-  id: string
-  to: JiraStatus
-}
 
 interface JiraUser {
   accountId: string
@@ -154,13 +149,13 @@ export class JiraTracker implements IssueTrackerProvider {
     )
   }
 
-  async closeIssue(number: number, _reason?: string, status = '') {
+  async closeIssue(number: number, reason?: string, status = '') {
     const current = await this.#readField(number, 'status')
     // Somebody may have finished it on purpose as "Won't Do".
     if (current && (stateOf(current) === 'CLOSED' || equalsIgnoringCase(current.name, status))) return current.name
     const transitions = await this.#listTransitions(number)
     const finished = transitions.filter(({ to }) => stateOf(to) === 'CLOSED').map(({ to }) => to.name)
-    if (!status) return this.#transitionTo(number, finished[0] ?? 'Done', transitions)
+    if (!status) return this.#transitionTo(number, finished[0] ?? 'Done', transitions, reason === 'not_planned')
     const isOffered = transitions.some(({ to }) => equalsIgnoringCase(to.name, status))
     // A workflow may have "Resolved" in between, or know "Done" as "Closed".
     const [other, ...more] = isOffered ? [] : finished.filter((name) => !meansNotDone(name))
@@ -297,24 +292,20 @@ export class JiraTracker implements IssueTrackerProvider {
     return names.length === 0 || names.some((name) => normalize(name) === normalize(status))
   }
 
-  async #transitionTo(number: number, status: string, given?: Transition[]): Promise<string> {
+  async #transitionTo(number: number, status: string, given?: Transition[], isGivenUp = false): Promise<string> {
     const transitions = given ?? (await this.#listTransitions(number))
     const transition = transitions.find(({ to }) => equalsIgnoringCase(to.name, status))
     if (!transition) {
       const targets = transitions.map(({ to }) => to.name).join(', ')
       throw new Error(`No transition to "${status}" found for ${this.#keyOf(number)}. Available targets: ${targets}`)
     }
-    await this.#transition(number, transition.id)
+    await runTransition(this.#api, this.#keyOf(number), transition, isGivenUp)
     return transition.to.name
   }
 
   async #listTransitions(number: number) {
     const path = `${this.#pathOf(number)}/transitions`
     return (await this.#api.rest<{ transitions: Transition[] }>(path)).transitions
-  }
-
-  #transition(number: number, id: string): Promise<void> {
-    return this.#api.rest(`${this.#pathOf(number)}/transitions`, { method: 'POST', json: { transition: { id } } })
   }
 
   async #readBlockers(number: number) {

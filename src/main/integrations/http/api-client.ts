@@ -33,8 +33,8 @@ export interface ApiRequest {
   method?: string
   /** Replace the client's headers of the same name. */
   headers?: Record<string, string>
-  /** Appended to the address; undefined values are left out. */
-  query?: Record<string, string | number | undefined>
+  /** Appended to the address, a list as one parameter for each value; undefined values are left out. */
+  query?: Record<string, string | number | number[] | undefined>
   /** Sent as JSON, with its content type. */
   json?: unknown
   /** Any other body: text, bytes, `FormData` or `URLSearchParams`. */
@@ -150,7 +150,7 @@ export class ApiClient {
 
 function withQuery(url: string, query: ApiRequest['query'] = {}): string {
   const pairs = Object.entries(query).flatMap(([name, value]) =>
-    value === undefined ? [] : `${name}=${encodeURIComponent(value)}`,
+    [value ?? []].flat().map((each) => `${name}=${encodeURIComponent(each)}`),
   )
   return pairs.length === 0 ? url : `${url}${url.includes('?') ? '&' : '?'}${pairs.join('&')}`
 }

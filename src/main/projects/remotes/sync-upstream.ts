@@ -5,6 +5,7 @@ import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { assertStillWanted } from '@main/core/still-wanted'
 import { mergeIntoBranch } from '@main/integrations'
+import { errorMessageOf } from '@shared/error-message'
 import { explainMissingBase, fullRefOf, type WorkBase } from '@shared/work-base'
 import { overOwnFiles } from '../git/own-files'
 import { fetchRemote } from './fetch-remote'
@@ -58,9 +59,11 @@ async function syncThroughEpic(request: SyncRequest, epic: string, task: string)
 
 /** Brings an epic's branch up to date with the base and with origin, and pushes it. A conflict names the ref that has it. */
 export async function mergeBaseIntoEpic(
-  { cwd, base, loginFor }: SyncRequest,
+  request: SyncRequest,
   epic: string,
+  attempts = 3,
 ): Promise<{ kind: 'merged' | 'up_to_date' } | { kind: 'conflict'; ref: string }> {
+  const { cwd, base, loginFor } = request
   let isChanged = false
   // The epic is not checked out for this: another worktree may have it.
   for (const ref of [...(base.isRemote ? await trackPublishedEpic(cwd, epic) : []), fullRefOf(base)]) {
@@ -70,7 +73,14 @@ export async function mergeBaseIntoEpic(
   }
   if (base.isRemote) {
     const push = ['push', 'origin', `refs/heads/${epic}`]
-    await withRemoteLogin({ directory: cwd, loginFor }, (env) => gitWithRetry(cwd, push, { env }))
+    try {
+      await withRemoteLogin({ directory: cwd, loginFor }, (env) => gitWithRetry(cwd, push, { env }))
+    } catch (error) {
+      // A reviewer may have merged into the epic since it was fetched.
+      if (attempts === 1 || !errorMessageOf(error).includes('[rejected]')) throw error
+      await fetchRemote(cwd, 'origin', { loginFor })
+      return mergeBaseIntoEpic(request, epic, attempts - 1)
+    }
   }
   return { kind: isChanged ? 'merged' : 'up_to_date' }
 }

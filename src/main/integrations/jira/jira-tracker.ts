@@ -239,8 +239,8 @@ export class JiraTracker implements IssueTrackerProvider {
 
   async getChildIssueStates(number: number) {
     const jql = `parent = ${jqlStrings(this.#keyOf(number))} ORDER BY rank ASC`
-    return (await searchIssues(this.#api, jql, ['summary', 'status'])).map(({ key, fields }) => ({
-      number: issueNumberFromKey(key),
+    return (await searchIssues(this.#api, jql, ['summary', 'status', 'parent'])).map(({ key, fields }) => ({
+      number: relatedNumberOf(fields?.parent?.key ?? '', key),
       state: stateOf(fields?.status),
       title: fields?.summary ?? '',
     }))

@@ -72,7 +72,7 @@ it('counts duplicates as closed, and reads more children than one page holds', a
   expect((await tracker.getChildIssueStates(1)).filter(({ state }) => state === 'CLOSED')).toHaveLength(51)
 })
 
-it('gives no number to a blocker of another team, which would name an issue of ours', async () => {
+it('gives no number to a blocker or sub-issue of another team, which would name an issue of ours', async () => {
   const linear = await remoteTrackers.linear()
   linear.addIssue()
   const state = { name: 'To Do', type: 'unstarted' }
@@ -80,6 +80,9 @@ it('gives no number to a blocker of another team, which would name an issue of o
   const page = { nodes, pageInfo: { hasNextPage: false } }
   linear.intercept(({ json }) => json?.query.includes('inverseRelations') && { data: { issue: { page } } })
   expect((await linear.open().getOpenBlockers(1)).map(({ number }) => number)).toEqual([0, 3])
+  const children = { ...page, nodes: nodes.map(({ issue }) => issue) }
+  linear.intercept(({ json }) => json?.query.includes('children') && { data: { issue: { page: children } } })
+  expect((await linear.open().getChildIssueStates(1)).map(({ number }) => number)).toEqual([0, 3])
 })
 
 it('plans issues for the active cycle, and takes any name for the signed-in user', async () => {

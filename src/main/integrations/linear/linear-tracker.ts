@@ -16,6 +16,7 @@ import {
   moveOneByOne,
   moveUnconditionally,
   normalizeStatus,
+  relatedNumberOf,
   spellLabel,
   statusNotConfigured,
 } from '../contracts/remote-tracker-rules'
@@ -195,9 +196,10 @@ export class LinearTracker implements IssueTrackerProvider {
   }
 
   async getChildIssueStates(number: number) {
-    const children = await this.#listOfIssue<RelatedIssue>(await this.#idOf(number), 'children', RELATED_FIELDS)
+    const { id, identifier: own } = await this.#findIssue<{ id: string; identifier: string }>(number, 'id identifier')
+    const children = await this.#listOfIssue<RelatedIssue>(id, 'children', RELATED_FIELDS)
     return children.map(({ identifier, state, title }) => ({
-      number: numberOfIdentifier(identifier),
+      number: relatedNumberOf(own, identifier),
       state: stateOf(state),
       title,
     }))

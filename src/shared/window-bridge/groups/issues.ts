@@ -1,5 +1,6 @@
 import type {
   BoardItem,
+  ChildIssueState,
   ConditionalStatusChangeResult,
   DoneItem,
   Issue,
@@ -31,6 +32,8 @@ export const issueMembers = {
   'tracker.getIssue': request<[params: OneIssue], Issue>(),
   'tracker.getOpenBlockers': request<[params: OneIssue], OpenBlocker[]>(),
   'tracker.getBlockerNumbers': request<[params: OneIssue], number[]>(),
+  /** Issues in the last column count as closed. */
+  'tracker.getChildIssueStates': request<[params: OneIssue], ChildIssueState[]>(),
   'tracker.reorderIssue': request<[params: OneIssue & { rankBefore: number | null; rankAfter: number | null }]>(),
   'tracker.listIssueComments': request<[params: OneIssue], IssueComment[]>(),
   'tracker.postIssueComment': request<

@@ -11,7 +11,7 @@ export const EPIC_SECTIONS = [
 
 type Section = (typeof EPIC_SECTIONS)[number]['key']
 
-export type SubIssue = BoardItem & { section: Section }
+export type SubIssue = Pick<BoardItem, 'number' | 'key' | 'title'> & { section: Section }
 
 const EPIC_STATUS_SECTIONS = new Map<string, Section>([
   ['In Progress', 'in_progress'],
@@ -26,7 +26,7 @@ export function sectionOf(status: string, groups: QueueGroup[]): Section {
   return key === 'human-review' ? 'done' : (key ?? EPIC_STATUS_SECTIONS.get(status) ?? 'worker')
 }
 
-export const keyOf = ({ key, number }: BoardItem) => key || String(number)
+export const keyOf = ({ key, number }: SubIssue) => key || String(number)
 
 /** Mermaid text with an arrow from each blocker to what it blocks. A node's id is "issue<number>", its class its section. */
 export function buildEpicGraph(children: SubIssue[], edges: BlockerEdges): string {

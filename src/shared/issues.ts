@@ -31,6 +31,8 @@ export interface TrackerParams {
   /** Marks the issues Ivra works on. */
   label?: string
   board_statuses?: string[]
+  /** The workflow's name for the status of finished issues. */
+  done_status?: string
   github_host?: string
   repository_window_id?: string
   tab_id?: string

@@ -150,7 +150,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         // As for the windows, the project's own workflow counts. A worktree's copy may still name the former tracker.
         const tracker = await resolveTrackerDefaults(projectDirectory || directory)
         if (!tracker?.provider) throw new Error('.ivra/workflows.json names no tracker, or it cannot be read')
-        addMissing(params, tracker)
+        addMissing(params, { ...tracker, done_status: tab.statusName(params, 'done') })
       }
       // The local tracker has no use for them, and finding them starts git.
       if (params.provider !== 'local' && !params.scm_provider) {

@@ -109,7 +109,7 @@ export async function completeEpicIfReady(
   targetStatus: string,
   { doneStatus = 'Done', finished, heldIssues }: EpicState,
 ): Promise<{ completed: boolean; prNumber?: number }> {
-  const children = await tracker.getChildIssueStates(epic, doneStatus)
+  const children = await tracker.getChildIssueStates(epic)
   const isOpen = children.some(({ number, state }) => state !== 'CLOSED' && number !== finished)
   if (children.length === 0 || isOpen) return { completed: false }
   const { status, state, provider, isAssignedToOther } = await tracker.getIssue(epic)

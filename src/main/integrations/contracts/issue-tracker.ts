@@ -84,8 +84,7 @@ export interface IssueTrackerProvider {
   linkIssues(outwardId: string, inwardId: string): Promise<void>
   getBlockerNumbers(number: number): Promise<number[]>
   getOpenBlockers(number: number): Promise<OpenBlocker[]>
-  /** Issues in `doneStatus` count as closed. */
-  getChildIssueStates(number: number, doneStatus?: string): Promise<ChildIssueState[]>
+  getChildIssueStates(number: number): Promise<ChildIssueState[]>
   /** Everyone an issue can be assigned to, but the current user. */
   listCollaborators(): Promise<Collaborator[]>
   discoverProjects(): Promise<TrackerProject[]>

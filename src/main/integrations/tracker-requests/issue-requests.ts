@@ -115,9 +115,7 @@ export function answerIssueRequests(needs: IssueRequestNeeds): Omit<WindowBridge
 
     getOpenBlockers: ask((tracker, { issueNumber }) => tracker.getOpenBlockers(issueNumber)),
     getBlockerNumbers: ask((tracker, { issueNumber }) => tracker.getBlockerNumbers(issueNumber)),
-    getChildIssueStates: ask(async (tracker, { issueNumber, repository_window_id = '' }) =>
-      tracker.getChildIssueStates(issueNumber, (await needs.readStatusNames(repository_window_id)).get('done')),
-    ),
+    getChildIssueStates: ask((tracker, { issueNumber }) => tracker.getChildIssueStates(issueNumber)),
     reorderIssue: ask((tracker, { issueNumber, rankBefore, rankAfter }) =>
       tracker.reorderIssue(issueNumber, rankBefore, rankAfter),
     ),

@@ -23,6 +23,7 @@ it.each([
       project_identifier: '7',
       repo: 'shop',
       owner_type: 'organization',
+      done_status: 'Done',
       label: 'ivra',
       board_statuses,
     },

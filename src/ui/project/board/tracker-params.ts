@@ -1,6 +1,7 @@
 import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
 import type { TrackerKind, TrackerParams } from '@shared/issues'
 import { type JiraConfig, OwnerType, type WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { statusNames } from '@shared/workflow-statuses'
 import { buildBoardStatuses } from './board-statuses'
 
 const NO_REPOSITORY = { project_owner: '', project_identifier: '', repo: '' }
@@ -63,6 +64,7 @@ export function buildTrackerParams(workflow: WorkflowSchema): ProjectTracker | n
         repo,
         // Without a type in the workflow, the tracker asks GitHub for it.
         ...(owner.type && { owner_type: owner.type === OwnerType.ORGANIZATION ? 'organization' : 'user' }),
+        done_status: statusNames(workflow).get('done'),
         ...common,
       }
     }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { createAgentTab, createBoardItem } from '../../../../test/builders/board'
-import type { BoardCard, IssueCard } from './board-card'
+import type { BoardCard } from './board-card'
 import {
   type CardActionContext,
   filterInProgressByDispatchLabel,
@@ -135,13 +135,17 @@ it.each([
 })
 
 it.each([
-  { provider: 'github', shown: [1] },
-  { provider: 'local', shown: [1, 2] },
+  { provider: 'github', shown: [1, 3] },
+  { provider: 'local', shown: [1, 2, 3, 4] },
 ] as const)('shows $shown of the issues in progress with the tracker $provider', ({ provider, shown }) => {
-  const cards = [['ivra'], []].map((labels, index): IssueCard => {
-    return { kind: 'issue', item: createBoardItem(index + 1, 'In Progress', { labels }) }
-  })
+  const item = (number: number, labels: string[] = []) => createBoardItem(number, 'In Progress', { labels })
+  const cards: BoardCard[] = [
+    { kind: 'issue', item: item(1, ['ivra']) },
+    { kind: 'issue', item: item(2) },
+    { kind: 'epic', item: item(3), dispatchableSubIssues: subIssues(1) },
+    { kind: 'epic', item: item(4) },
+  ]
   const tracker = { provider, project_owner: '', project_identifier: '', repo: '', label: 'ivra', board_statuses: [] }
   const { in_progress = [] } = filterInProgressByDispatchLabel({ in_progress: cards }, tracker)
-  expect(in_progress.map((card) => card.kind === 'issue' && card.item.number)).toEqual(shown)
+  expect(in_progress.map((card) => 'item' in card && card.item.number)).toEqual(shown)
 })

@@ -134,13 +134,15 @@ export function queueStatusLabel(
 
 /**
  * Hides the issues and epics in Work in Progress that lack the dispatch label: colleagues work on them. The local tracker
- * has no colleagues, and an issue hidden there could be found nowhere.
+ * has no colleagues, and an issue hidden there could be found nowhere. An epic whose sub-issues still wait can be started:
+ * GitHub moves it there by itself when its draft pull request is opened.
  */
 export function filterInProgressByDispatchLabel(grouped: GroupedCards, tracker: TrackerParams | null): GroupedCards {
   const cards = grouped.in_progress
   const dispatchLabel = tracker?.label
   if (!dispatchLabel || tracker.provider === 'local' || !cards) return grouped
   const kept = cards.filter((card) => {
+    if (card.kind === 'epic' && card.dispatchableSubIssues) return true
     return (card.kind !== 'issue' && card.kind !== 'epic') || card.item.labels.includes(dispatchLabel)
   })
   return kept.length === cards.length ? grouped : { ...grouped, in_progress: kept }

@@ -19,7 +19,10 @@ async function setUp(labelled = [1, 2, 3]) {
     ids.push((await tracker.createIssue(`Issue ${number}`, '', { labels })).node_id)
   }
 
-  const world = { now: 0, deletedTab: '', hasAnswered: true, fetches: 0, duringTrackerCall: () => {} }
+  const world = {
+    ...{ now: 0, deletedTab: '', hasAnswered: true, fetches: 0, duringTrackerCall: () => {} },
+    undoAutomaticMove: async (_issueNumber: number): Promise<unknown> => undefined,
+  }
   const directives: string[] = []
   const problems: (string | null)[] = []
   const blockers = new Map<number, number[]>()
@@ -35,6 +38,7 @@ async function setUp(labelled = [1, 2, 3]) {
       }),
     tabExists: (tabId) => tabId !== world.deletedTab,
     hasAnswered: () => world.hasAnswered,
+    undoAutomaticMove: async (_projectId, issueNumber) => void (await world.undoAutomaticMove(issueNumber)),
     sendDirective: ({ issueId, tabId }) => directives.push(`${issueId}>${tabId}`),
     triggerFetch: () => world.fetches++,
     reportProblem: (reason) => problems.push(reason),
@@ -342,6 +346,16 @@ it('leaves an issue alone that a colleague has taken since the last board report
   expect([directives, (await tracker.getIssue(1)).labels, world.fetches]).toEqual([[], [], 1])
 })
 
+it('starts issues that their tracker has just moved by itself', async () => {
+  const { directives, world, move, dispatch, reportBoard, reportIdle } = await setUp([1])
+  world.undoAutomaticMove = (issueNumber) => move(issueNumber, 'To Do')
+  await reportBoard()
+  for (const number of [1, 2]) await move(number, 'In Progress')
+  await reportIdle(['w1', 'w2'])
+  expect(await dispatch(2)).toBe(true)
+  expect(directives).toEqual(['1>w1', '2>w2'])
+})
+
 it('starts what the user dispatches while other issues are being dispatched', async () => {
   const { directives, world, dispatch, reportBoard, reportIdle } = await setUp([1])
   await reportBoard()
@@ -418,6 +432,7 @@ async function overTracker(tracker: IssueTrackerProvider, trackerParams: Tracker
     withTracker: (_params, work) => work(tracker),
     tabExists: () => true,
     hasAnswered: () => true,
+    undoAutomaticMove: async () => {},
     sendDirective: ({ issueId }) => directives.push(issueId),
     triggerFetch: () => {},
     reportProblem: () => {},

@@ -26,6 +26,8 @@ export interface DispatcherNeeds {
   tabExists(tabId: string): boolean
   /** False while the agent of the tab's latest run has yet to answer for the first time. */
   hasAnswered(tabId: string): boolean
+  /** Moves an issue back that its tracker has moved by itself since it was handed in. */
+  undoAutomaticMove(projectId: string, issueNumber: number): Promise<void>
   sendDirective(directive: DispatchDirective): void
   triggerFetch(): void
   /** Why queued issues are not started; null once the tracker answers again. */
@@ -172,6 +174,7 @@ export class AutoDispatcher {
   async isStillQueued(issueNumber: number, role: string): Promise<boolean> {
     const board = this.#board
     if (!board) return false
+    await this.#needs.undoAutomaticMove(board.repositoryWindowId, issueNumber)
     const [issue, items] = await this.#needs.withTracker(board.trackerParams, (tracker) =>
       // Only the board leaves out the issues of other people.
       Promise.all([tracker.getIssue(issueNumber), tracker.getBoardItems(board.roleStatusMappings[role] ?? [])]),
@@ -351,10 +354,12 @@ export class AutoDispatcher {
     return { success: true }
   }
 
-  async #startIssue({ trackerParams, dispatchLabel }: DispatchBoardState, issue: Issue, role: string) {
+  async #startIssue(board: DispatchBoardState, issue: Issue, role: string) {
+    const { repositoryWindowId, trackerParams, dispatchLabel } = board
     const { number } = issue
     const shown = this.#statusOf(number)
     try {
+      await this.#needs.undoAutomaticMove(repositoryWindowId, number)
       await this.#needs.withTracker(trackerParams, async (tracker) => {
         const present = await tracker.getIssue(number)
         const { status } = present

@@ -7,7 +7,7 @@ const FETCH_TRIGGER_INTERVAL_MS = 60_000
 /** Gives every project window a dispatcher of its own, from its first report until it closes. */
 export function registerDispatchHandlers(
   endpoint: WindowEndpoint,
-  needs: Pick<DispatcherNeeds, 'connection' | 'withTracker' | 'tabExists' | 'hasAnswered'>,
+  needs: Pick<DispatcherNeeds, 'connection' | 'withTracker' | 'tabExists' | 'hasAnswered' | 'undoAutomaticMove'>,
 ) {
   const dispatchers = new Map<number, AutoDispatcher>()
 

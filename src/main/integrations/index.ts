@@ -6,6 +6,7 @@ export {
   startEpic,
 } from './composites/epics'
 export { completeSubtaskReview, submitWork } from './composites/finish-work'
+export { createHandInKeeper, type HandedInIssue } from './composites/keep-handed-in'
 export { claimIssues, moveIssues } from './composites/move-issues'
 export { IncompleteIssueError, PartlyDoneError } from './composites/partly-done-error'
 export { quickCreateIssue } from './composites/quick-create-issue'

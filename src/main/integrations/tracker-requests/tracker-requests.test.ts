@@ -140,7 +140,7 @@ it('takes no issue of Linear for an epic that has work of its own, or waits whil
   const items = [5, 6, 7, 8].map((issue_number) => ({ issue_number, status: 'Done' }))
   await tracker.setIssueStatus({ ...params, items })
   const statuses = () => linear.issues.slice(0, 4).map(({ status }) => status)
-  await vi.waitFor(() => expect(statuses()[3]).toBe('In Review'), 10_000)
+  await vi.waitFor(() => expect(project.handedIn).toEqual([3, 4]), 10_000)
   expect(statuses()).toEqual(['In Progress', 'In Progress', 'In Review', 'In Review'])
 })
 

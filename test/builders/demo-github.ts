@@ -5,8 +5,9 @@ import { Reply } from './stand-in'
 type Input<Fields> = { input: Fields }
 
 /** GitHub with the still empty repository acme/shop, and what provisioning the demo needs beyond the tracker. */
-export async function startDemoGitHub() {
-  const github = await startGitHubWithPulls({ statuses: ['To Do', 'In Progress', 'AI Review', 'In Review', 'Done'] })
+export async function startDemoGitHub({ automationDelayMs = 3000 } = {}) {
+  const statuses = ['To Do', 'In Progress', 'AI Review', 'In Review', 'Done']
+  const github = await startGitHubWithPulls({ statuses, automationDelayMs })
   const boards: { ownerId: string; title: string }[] = []
   const labels = new Map<string, string>()
   const organization = github.graphql.organization as (args: object) => object

@@ -42,6 +42,14 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
     const id = 900 + reviews.findIndex((each) => each.body === review.body)
     return { id, ...review, ...authorJson(author), html_url: `${pageOf(number)}#pullrequestreview-${id}` }
   }
+  hosted.follow(({ base, body }, event) => {
+    if (base !== 'main') return
+    for (const [, number] of body.matchAll(/\b(?:close[sd]?|fix(?:e[sd])?|resolve[sd]?) #(\d+)/gi)) {
+      const issue = github.issues.find((issue) => issue.number === Number(number))
+      if (issue && event === 'opened') github.moveLater(issue, 'In Progress')
+      if (issue && event === 'merged') github.close(issue)
+    }
+  })
   const refJson = (branch: string) => ({ ref: `refs/heads/${branch}`, object: { sha: hosted.headOf(branch) } })
 
   github.repository.pullRequest = ({ number }: { number: number }) => {
@@ -50,7 +58,9 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
     return pr && { reviewDecision: pr.isApproved ? 'APPROVED' : null, commits }
   }
   github.graphql.markPullRequestReadyForReview = ({ input }: { input: { pullRequestId: string } }) => {
-    hosted.find(input.pullRequestId.replace('PR_', '')).draft = false
+    const pr = hosted.find(input.pullRequestId.replace('PR_', ''))
+    pr.draft = false
+    hosted.tell(pr, 'ready')
     return { pullRequest: { id: input.pullRequestId } }
   }
 
@@ -69,7 +79,9 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
     },
     [`POST ${REPO}/pulls`]({ json: { title, head, base, body, draft } }) {
       if (!hosted.headOf(head) || !hosted.headOf(base)) return refusal(422, 'Validation Failed')
-      return new Reply(201, pullJson(hosted.open({ title, head, base, body, draft })))
+      const pr = hosted.open({ title, head, base, body, draft })
+      hosted.tell(pr, 'opened')
+      return new Reply(201, pullJson(pr))
     },
     [`GET ${REPO}/pulls/:number`]({ params, headers }) {
       const pr = hosted.find(params.number)
@@ -104,6 +116,7 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
       if (json.sha && json.sha !== hosted.commitOf(pr)) return refusal(409, 'Head branch was modified')
       if (pr.draft || !hosted.canMerge(pr)) return refusal(405, 'Pull Request is not mergeable')
       hosted.merge(pr, { isSquash: json.merge_method === 'squash' })
+      hosted.tell(pr, 'merged')
       return { sha: hosted.headOf(pr.base), merged: true, message: 'Pull Request successfully merged' }
     },
 

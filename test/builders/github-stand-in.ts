@@ -36,8 +36,12 @@ export const authorJson = (login: string | null) => ({
 /**
  * GitHub with the repository acme/shop, the board (project 7) of the organisation acme, and the user "ada". It answers
  * as an Enterprise Server at `url` (store `credential`), and as the public API when `githubApi` is replaced by `url`.
+ * Like a new board, it moves issues by itself: to "In Progress" when a pull request is linked, and to "Done" when closed.
  */
-export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Review', 'Human Review', 'Done'] } = {}) {
+export async function startGitHub({
+  statuses = ['To Do', 'In Progress', 'In Review', 'Human Review', 'Done'],
+  automationDelayMs = 3000,
+} = {}) {
   /** The tokens that are accepted. */
   const tokens = new Set(['github-secret'])
   const standIn = await startStandIn({
@@ -72,6 +76,17 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
     }
     issues.push(issue)
     return issue
+  }
+
+  function moveLater(issue: GitHubIssue, status: string): void {
+    const move = () => {
+      if (issue.isOnBoard && statuses.includes(status)) issue.status = status
+    }
+    setTimeout(move, automationDelayMs).unref()
+  }
+  function close(issue: GitHubIssue): void {
+    issue.state = 'CLOSED'
+    moveLater(issue, 'Done')
   }
 
   const findIssue = (number: unknown) =>
@@ -199,6 +214,7 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
     [`PATCH ${REPO}/issues/:number`]({ params, json }) {
       const issue = restIssue(params.number)
       const { title = issue.title, body = issue.body, state = issue.state } = json
+      if (state === 'closed') close(issue)
       return issueJson(Object.assign(issue, { title, body, state: state.toUpperCase() }))
     },
     [`GET ${REPO}/issues/comments/:id`]: ({ params }) =>
@@ -248,7 +264,7 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
 
   return {
     ...standIn,
-    ...{ tokens, issues, comments, files, otherItems, graphql, repository, addIssue, nextNumber },
+    ...{ tokens, issues, comments, files, otherItems, graphql, repository, addIssue, nextNumber, moveLater, close },
     credential: { token: 'github-secret', baseUrl: url },
     params: { provider: 'github', project_owner: 'acme', repo: 'shop', project_identifier: '7' } as const,
   }

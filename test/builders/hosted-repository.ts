@@ -34,6 +34,9 @@ export interface HostedComment {
   place?: { path: string; line: number; startLine?: number; oldLine?: number }
 }
 
+/** Told what happens to pull requests through the host's API. */
+type PullRequestFollower = (pr: HostedPullRequest, event: 'opened' | 'ready' | 'merged') => void
+
 export type HostedRepository = ReturnType<typeof createHostedRepository>
 
 /** Creates the data of a source-control stand-in: the bare repository acme/shop, its pull requests and their comments. */
@@ -72,6 +75,7 @@ export function createHostedRepository(nextNumber?: () => number) {
 
   const pulls: HostedPullRequest[] = []
   const comments: HostedComment[] = []
+  const followers: PullRequestFollower[] = []
   const commitOf = (pr: HostedPullRequest) => pr.mergedCommit ?? headOf(pr.head) ?? ''
   const setBranch = (branch: string, commit: string) => void git('update-ref', `refs/heads/${branch}`, commit)
   const deleteBranch = (branch: string) => void git('update-ref', '-d', `refs/heads/${branch}`)
@@ -93,6 +97,11 @@ export function createHostedRepository(nextNumber?: () => number) {
   return {
     ...{ path, git, pulls, comments, headOf, commitOf, setBranch, deleteBranch, diffOf },
     ...{ writeBlob, writeTree, writeCommit },
+    /** Trackers move issues by themselves when their pull requests are opened or merged. */
+    follow: (follower: PullRequestFollower) => void followers.push(follower),
+    tell(...event: Parameters<PullRequestFollower>): void {
+      for (const follow of followers) follow(...event)
+    },
     hasFile: (branch: string, file: string) => tryGit('cat-file', '-e', `${branch}:${file}`) !== undefined,
     mergeBaseOf: (pr: HostedPullRequest) => askOnce('merge-base', ...endsOf(pr)),
     canMerge: (pr: HostedPullRequest) => pr.state === 'open' && mergedTree(pr) !== undefined,

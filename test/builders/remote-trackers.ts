@@ -13,7 +13,7 @@ import { startLinear } from './linear-stand-in'
 import { replacePublicHosts } from './public-hosts'
 
 type Credential = Omit<MessageInitShape<typeof ProviderCredentialSchema>, '$typeName'>
-type Options = { statuses?: string[] }
+type Options = { statuses?: string[]; automationDelayMs?: number }
 
 /** Starts each service's stand-in; its `open` gives a tracker that is connected to it. */
 export const remoteTrackers = {

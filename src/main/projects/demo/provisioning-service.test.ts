@@ -17,7 +17,7 @@ const resourcesPath = join(import.meta.dirname, '../../../../resources')
 const names = { owner: 'acme', repo: 'shop' }
 
 async function start({ isSignedIn = true } = {}) {
-  const github = await startDemoGitHub()
+  const github = await startDemoGitHub({ automationDelayMs: 60_000 })
   const registry = new ServiceRegistry()
   const providers = { github: { ...github.credential, ...(!isSignedIn && { token: '' }) } }
   registerService(registry, CredentialService, {

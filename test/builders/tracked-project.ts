@@ -15,7 +15,7 @@ import { projectLookups } from '@main/projects'
 import { registerIvraDirectoryService, resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects/workflow'
 import { countMergedPr } from '@main/usage'
 import type { ToolDecision } from '@shared/agent-sessions'
-import type { TrackerParams } from '@shared/issues'
+import type { BoardItem, TrackerParams } from '@shared/issues'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { onTestFinished } from 'vitest'
@@ -120,6 +120,8 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     obstacles,
     handedIn,
     keepHandedIn,
+    hideAutomaticMoves: (items: BoardItem[]) => items,
+    undoAutomaticMove: async () => {},
     presentRuns,
     statusUpdates,
     shell,

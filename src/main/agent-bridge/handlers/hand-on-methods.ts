@@ -54,6 +54,12 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     const changes = items.map(({ issue_number, status }) => ({ issueNumber: issue_number, status }))
     const { results, moved } = await moveIssues(tracker, changes)
     tab.announceMoves(caller, moved)
+    if (caller.forward_to || caller.end_session) return results
+    // An agent that pairs with the user has opened the pull request with another tool, a moment ago.
+    const reviews = ['in_review', 'human_review'].map((id) => tab.statusName(caller, id))
+    for (const { issueNumber, newStatus } of moved) {
+      if (reviews.includes(newStatus)) tab.keepHandedIn(caller, issueNumber, newStatus, 'human_review')
+    }
     return results
   }
 

@@ -45,14 +45,18 @@ it.each<{ by: string; moves: Move[]; status: string; undone?: string[]; isMerged
   expect([issue.status, listUndone()]).toEqual([status, undone])
 })
 
-it('moves an issue back at once when a reviewer is about to take it', async () => {
-  const { issue, handIn, keep, undoAutomaticMove } = await setUp((milliseconds) =>
+it('shows an issue in its review, and moves it back at once when a reviewer is about to take it', async () => {
+  const { issue, handIn, keep, undoAutomaticMove, listShown } = await setUp((milliseconds) =>
     milliseconds > 2000 ? new Promise(() => {}) : Promise.resolve(),
   )
   void keep(...handIn)
   issue.status = 'In Progress'
+  expect(await listShown()).toEqual(['AI Review'])
   await undoAutomaticMove('shop', issue.number)
   expect(issue.status).toBe('AI Review')
+  // The second time, it was a person.
+  issue.status = 'In Progress'
+  expect(await listShown()).toEqual(['In Progress'])
 })
 
 async function setUp(pause: (milliseconds: number) => Promise<void>, isMerged = false) {
@@ -65,8 +69,12 @@ async function setUp(pause: (milliseconds: number) => Promise<void>, isMerged = 
     broadcastIvraEvent: (_tabId, _type, body) => void events.push(body as never),
     pause,
   })
-  const params = { ...github.params, repository_window_id: 'shop' }
+  const params = { ...github.params, repository_window_id: 'shop', board_statuses: statuses }
   const automatic = { inProgress: 'In Progress', next: 'In Review' }
   const handIn = [params, { issueNumber: issue.number, status: 'AI Review', ...automatic }] as const
-  return { issue, handIn, ...keeper, listUndone: () => events.map(({ items }) => items[0]?.newStatus) }
+  async function listShown() {
+    const items = await github.open(params).getBoardItems(statuses)
+    return keeper.hideAutomaticMoves(items, params).map(({ status }) => status)
+  }
+  return { issue, handIn, ...keeper, listShown, listUndone: () => events.map(({ items }) => items[0]?.newStatus) }
 }

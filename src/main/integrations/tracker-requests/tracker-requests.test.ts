@@ -65,6 +65,8 @@ it("shows a project's board, and tells its other windows what has moved", async 
     ['', 'ivra.v1.issueStatusChanged', { items: [{ issueNumber: 1, newStatus: 'Done' }] }],
     ['', 'ivra.v1.issueStatusChanged', { items: [{ issueNumber: 2, newStatus: 'In Progress' }] }],
   ])
+  await tracker.setIssueStatus({ ...board, items: [{ issue_number: 3, status: 'AI Review' }] })
+  await vi.waitFor(() => expect(project.handedIn).toEqual([3]))
 
   expect(await tracker.getDoneItems({ ...board, limit: 9, offset: 0 })).toMatchObject([{ key: '#1', labels: [] }])
   expect(await tracker.getDoneItems({ ...board, provider: 'github', limit: 9, offset: 0 })).toEqual([])

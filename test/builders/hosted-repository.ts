@@ -32,6 +32,8 @@ export interface HostedComment {
   body: string
   author: string
   place?: { path: string; line: number; startLine?: number; oldLine?: number }
+  /** The head of the pull request at that time. */
+  commit?: string
 }
 
 /** Told what happens to pull requests through the host's API. */
@@ -154,7 +156,15 @@ export function createHostedRepository(nextNumber?: () => number) {
     },
 
     addComment(number: unknown, body: string, place?: HostedComment['place'], author = 'ada'): HostedComment {
-      const comment = { id: 500 + comments.length, number: Number(number), body, author, place }
+      const pr = pulls.find((pr) => pr.number === Number(number))
+      const comment = {
+        id: 500 + comments.length,
+        number: Number(number),
+        body,
+        author,
+        place,
+        commit: pr && commitOf(pr),
+      }
       comments.push(comment)
       return comment
     },

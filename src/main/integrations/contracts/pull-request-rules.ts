@@ -20,3 +20,18 @@ export function matchesBranchPattern(branch: string, pattern: string): boolean {
   }
   return branch.length - end.length >= position && branch.endsWith(end)
 }
+
+/**
+ * The findings of reviewer agents, which the review command has begin with these words. Agents use the user's account, so the
+ * mark, which hosts do not show, tells their comments from the user's.
+ */
+const FINDING = /^\W*(Blocking|Suggestion)\b/
+const MARK = '<!-- finding -->'
+
+export const markFinding = (comment: string) => (FINDING.test(comment) ? `${comment}\n\n${MARK}` : comment)
+
+/** Whether an agent's finding need not hold up a merge: a suggestion, or what was wrong with an earlier commit. */
+export function isSettledFinding(comment: string, isOnLatestCommit: boolean): boolean {
+  const [, kind] = FINDING.exec(comment) ?? []
+  return comment.includes(MARK) && (kind === 'Suggestion' || !isOnLatestCommit)
+}

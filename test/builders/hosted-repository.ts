@@ -34,6 +34,8 @@ export interface HostedComment {
   place?: { path: string; line: number; startLine?: number; oldLine?: number }
   /** The head of the pull request at that time. */
   commit?: string
+  /** The commit that it is about, when that is an earlier one. */
+  onCommit?: string
 }
 
 /** Told what happens to pull requests through the host's API. */
@@ -86,6 +88,12 @@ export function createHostedRepository(nextNumber?: () => number) {
   const mergedTree = (pr: HostedPullRequest) => askOnce('merge-tree', '--write-tree', ...endsOf(pr))
   const diffOf = (pr: HostedPullRequest) => askOnce('diff', endsOf(pr).join('...')) ?? ''
 
+  /** Each commit is made a minute after its parent. */
+  function timeOf(commit: string, seconds = 0): string {
+    const minutes = Number(askOnce('rev-list', '--count', commit))
+    return new Date(Date.parse(TIME) + (60 * minutes + seconds) * 1000).toISOString()
+  }
+
   function writeTree(base: string | undefined, blobs: { path: string; sha: string }[]): string {
     git('read-tree', base ?? '--empty')
     for (const blob of blobs) git('update-index', '--add', '--cacheinfo', '100644', blob.sha, blob.path)
@@ -97,7 +105,7 @@ export function createHostedRepository(nextNumber?: () => number) {
   }
 
   return {
-    ...{ path, git, pulls, comments, headOf, commitOf, setBranch, deleteBranch, diffOf },
+    ...{ path, git, pulls, comments, headOf, commitOf, timeOf, setBranch, deleteBranch, diffOf },
     ...{ writeBlob, writeTree, writeCommit },
     /** Trackers move issues by themselves when their pull requests are opened or merged. */
     follow: (follower: PullRequestFollower) => void followers.push(follower),

@@ -38,5 +38,10 @@ it("asks before a push runs the project's hook, only once the user has refused t
   repository.git('config', 'core.hooksPath', '.husky/_')
   writeFiles(worktreePath, { '.husky/_/pre-push': '. "$(dirname "$0")/h"', '.husky/pre-commit': 'npm test' })
   expect(await push()).toMatchObject({ status: 'pushed' })
-  expect(agentCalls).toEqual(Array(2).fill(['askToAllow', id, 'Run hooks', { hooks: 'pre-push' }, []]))
+
+  repository.git('config', 'hook.own.command', 'npm test')
+  repository.git('config', 'hook.own.event', 'pre-push')
+  answerApproval({ behavior: 'deny' })
+  expect(await push()).toMatchObject({ error: expect.stringContaining('git hooks (pre-push)') })
+  expect(agentCalls).toEqual(Array(3).fill(['askToAllow', id, 'Run hooks', { hooks: 'pre-push' }, []]))
 })

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { git } from '@main/core/git/git'
 import { gitPathOf } from '@main/core/git/git-path'
 import { errorMessageOf } from '@shared/error-message'
 import { placeOfTab } from './calling-place'
@@ -45,6 +46,10 @@ export async function confirmHooks(
 /** Those of the named hooks that can start programs of the project. A sandbox's worktree has none. */
 async function findHooks(worktree: string, names: string[]): Promise<string[]> {
   const folder = await gitPathOf(worktree, 'hooks')
+  // Since git 2.54, hooks can also be commands in the configuration.
+  const settings = ['config', '--null', '--get-regexp', String.raw`^hook\..+\.event$`]
+  const { stdout } = await git(worktree, settings, { allow: [0, 1] })
+  const events = stdout.split('\0').map((entry) => entry.split('\n')[1])
   const read = (...path: string[]) => readFile(join(folder, ...path), 'utf8').catch(() => '')
   const found = []
   for (const name of names) {
@@ -54,7 +59,7 @@ async function findHooks(worktree: string, names: string[]): Promise<string[]> {
     const commands = script.split('\n').filter((line) => line.trim() && !line.startsWith('#'))
     // Git LFS's own hooks consist of these two.
     const isOfLfs = (line: string) => line.startsWith('command -v git-lfs ') || line === `git lfs ${name} "$@"`
-    if (!commands.every(isOfLfs)) found.push(name)
+    if (!commands.every(isOfLfs) || events.includes(name)) found.push(name)
   }
   return found
 }

@@ -123,6 +123,7 @@ export function assembleShell({
     if (browserIsDark) tellPagesTheme()
   })
 
+  const secrets = createSecretStore(options.appName)
   const quit = createQuit({
     isHeld: () => isHeldBack((event) => notices.emit('before-quit', event)),
     windows: ownWindows,
@@ -131,6 +132,8 @@ export function assembleShell({
       await windows.end()
       pages.close()
       lock.release()
+      // Node would wait for the thread that the question occupies, and the process would never end.
+      if (secrets.isAsking()) process.once('exit', () => process.kill(process.pid, 'SIGKILL'))
       options.exit(Number(process.exitCode ?? 0))
     },
   })
@@ -198,7 +201,7 @@ export function assembleShell({
     workAreas: () => workAreas,
     openExternal,
     updater: undefined,
-    secrets: createSecretStore(options.appName),
+    secrets,
 
     ...dialogs,
     notificationsSupported: () => true,

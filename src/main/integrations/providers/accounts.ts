@@ -2,6 +2,7 @@ import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import {
   CredentialService,
+  GetCredentialsRequestSchema,
   type ProviderCredential,
   RefreshOAuthTokenRequestSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
@@ -32,6 +33,16 @@ export class MissingAccountError extends Error {
   }
 }
 
+/** The project may well be connected: the accounts are stored, but the system's key store has their key. */
+export class LockedAccountsError extends Error {
+  override readonly name = 'LockedAccountsError'
+
+  constructor() {
+    const advice = 'Unlock it, or connect them again in the settings.'
+    super(`The connected accounts cannot be read while the system's key store is locked. ${advice}`)
+  }
+}
+
 /** Decides which stored account serves a request, and hands it out with a fresh token. */
 export function createAccounts(registry: ServiceRegistry) {
   const service = callsOf(registry, CredentialService)
@@ -50,13 +61,19 @@ export function createAccounts(registry: ServiceRegistry) {
     }
   }
 
+  async function areLocked(): Promise<boolean> {
+    const { unreadable, encryptionAvailable } = await service.getCredentials(create(GetCredentialsRequestSchema))
+    return unreadable && !encryptionAvailable
+  }
+
   return {
     lookUp,
+    areLocked,
 
     /** Like `lookUp`, but refreshes an expiring token, and throws when there is no account. */
     async find(provider: string | undefined, scope: Scope): Promise<Account> {
       const account = await lookUp(provider, scope)
-      if (!account) throw new MissingAccountError(provider)
+      if (!account) throw (await areLocked()) ? new LockedAccountsError() : new MissingAccountError(provider)
       return { ...account, credential: await renewal.ensureFresh(account.key, account.credential) }
     },
 

@@ -16,7 +16,7 @@ import type { SourceControlHost } from '../remotes/parse-remote'
 import { readOriginUrls } from '../remotes/remote-url'
 import type { RemoteMatch } from '../remotes/resolve-remote-credential'
 import { withRealHosts } from '../remotes/ssh-host'
-import { type Account, createAccounts, MissingAccountError } from './accounts'
+import { type Account, createAccounts, LockedAccountsError, MissingAccountError } from './accounts'
 import { findPlace, type Place, type ProjectLookups } from './place'
 import { remoteToScmParams, selectRemote } from './remote-params'
 import type { RemoteProviders } from './remote-providers'
@@ -118,8 +118,10 @@ export function bootstrapProviders({ registry, connection, lookups, remote, reso
       try {
         return await openSourceControl({ ...params, ...remoteToScmParams(selected) })
       } catch (error) {
-        const isLocal = !ownPr?.hasPage && (isForAgent || hasOwnPullRequests(connection, projectId))
-        if (!(error instanceof MissingAccountError && isLocal)) throw error
+        const hasNoAccount = error instanceof MissingAccountError
+        if (!hasNoAccount && !(error instanceof LockedAccountsError)) throw error
+        const isLocal = (isForAgent && hasNoAccount) || hasOwnPullRequests(connection, projectId)
+        if (ownPr?.hasPage || !isLocal) throw error
       }
     }
     if (projectId) return openSourceControl({ ...params, provider: 'local' })
@@ -134,7 +136,10 @@ export function bootstrapProviders({ registry, connection, lookups, remote, reso
     const selected = selectRemote(resolved, remoteUrls)
     if (!selected) return 'local'
     const scope = { projectId: place.projectId, host: remoteToScmParams(selected).scm_host }
-    return (await accounts.lookUp(selected.provider, scope)) ? selected.provider : 'local'
+    if (await accounts.lookUp(selected.provider, scope)) return selected.provider
+    // Otherwise work would start from the user's local branch, and its pull request go to the host once they are unlocked.
+    const isLocked = (await accounts.areLocked()) && !hasOwnPullRequests(connection, place.projectId)
+    return isLocked ? selected.provider : 'local'
   }
 
   /** Compares where the issues of a project live with where its pull requests are. */

@@ -6,6 +6,7 @@ import type { TrackerParams } from '@shared/issues'
 import {
   AuthMethod,
   CredentialService,
+  GetCredentialsResponseSchema,
   type ProviderCredential,
   RefreshOAuthTokenResponseSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
@@ -194,6 +195,22 @@ describe('the source control of a worktree', () => {
       resolved: { credentialKey: 'github' },
       login: { origin: 'https://github.com', token: 'secret' },
     })
+  })
+
+  it('is not local for an agent while the accounts are locked, unless its host is unknown or local pull requests exist', async () => {
+    const { id, providers, registry, repository } = project
+    const host = () => providers.findPullRequestHost({ worktreePath: repository.path, repoWindowId: id })
+    const forAgent = () => project.openSourceControl({ repository_window_id: id })
+    registerService(registry, CredentialService, {
+      getCredentials: async () => create(GetCredentialsResponseSchema, { unreadable: true }),
+    })
+    repository.git('remote', 'add', 'origin', 'https://git.example.com/acme/shop.git')
+    const local = await forAgent()
+    repository.git('remote', 'set-url', 'origin', 'git@github.com:acme/shop.git')
+    await expect(forAgent()).rejects.toThrow('key store is locked')
+    expect(await host()).toBe('github')
+    await local.createPr('Login', 'login', 'main', '')
+    expect([(await forAgent()).providerName, await host()]).toEqual(['local', 'local'])
   })
 
   it("stays the same for a tab's own pull request when an account is connected or removed", async () => {

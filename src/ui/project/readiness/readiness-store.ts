@@ -4,6 +4,8 @@ import { type AccountNeeds, accountNeeds } from './account-needs'
 export interface Findings extends AccountNeeds {
   /** The provider of the repository's remote. */
   scmProvider: string | null
+  /** There are stored accounts, but the key store that has their key is locked, or their file is damaged. */
+  areAccountsUnreadable: boolean
   /** Null when the workflow is valid. */
   workflowValidationErrors: string[] | null
   /** Ivra goes on with the last workflow that it has read, because the checkout has none. */
@@ -18,6 +20,7 @@ export interface Findings extends AccountNeeds {
 export const useReadinessStore = createStore<Findings>(() => ({
   ...accountNeeds({ credentials: undefined, projectId: '', trackerProvider: null, scmProvider: null }),
   scmProvider: null,
+  areAccountsUnreadable: false,
   workflowValidationErrors: null,
   isWorkflowMissing: false,
   fileErrors: [],

@@ -218,12 +218,13 @@ function takeWorkflow(configuration: Configuration, projectId: string): Partial<
 }
 
 function assessAccounts(
-  { credentials }: GetCredentialsResponse,
+  { credentials, unreadable }: GetCredentialsResponse,
   projectId: string,
   scmProvider: string | null,
 ): Partial<Findings> {
   const { workflow, setGitHubHost } = useBoardStore.getState()
   const trackerProvider = workflow?.tracker?.provider || null
   if (trackerProvider === 'github') setGitHubHost(gitHubHostFor(credentials, projectId))
-  return { scmProvider, ...accountNeeds({ credentials, projectId, trackerProvider, scmProvider }) }
+  const needs = accountNeeds({ credentials, projectId, trackerProvider, scmProvider })
+  return { scmProvider, areAccountsUnreadable: unreadable, ...needs }
 }

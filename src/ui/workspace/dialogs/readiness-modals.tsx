@@ -31,6 +31,8 @@ const TRACKER_GUIDES: Record<RemoteTrackerKind, { loginUrl: string; product: str
 /** Asks for what agents cannot work without, one thing at a time. */
 export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow, 'readiness' | 'vcsUsername'>) {
   const { needsVcsUsername, needsTrackerCredential, needsScmCredential, trackerProvider, scmProvider } = readiness
+  const { areAccountsUnreadable } = readiness
+  const problem = areAccountsUnreadable ? 'your accounts cannot be read' : 'no credential is configured'
   const guide = isRemoteTracker(trackerProvider) && { ...TRACKERS[trackerProvider], ...TRACKER_GUIDES[trackerProvider] }
   const isScmDeclined = useSettingsStore(({ repo }) => repo?.scmCredentialDeclined)
   const asksForScm = needsScmCredential && !isScmDeclined
@@ -46,10 +48,10 @@ export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow
 
       <BlockingModal opened={needsTrackerCredential && !needsVcsUsername} title="Issue tracker credential required">
         <Text>
-          This repository uses <b>{trackerProvider}</b> as its issue tracker, but no credential is configured. Agents
-          need this credential to manage issues and project boards.
+          This repository uses <b>{trackerProvider}</b> as its issue tracker, but {problem}. Agents need this credential
+          to manage issues and project boards.
         </Text>
-        <Text>Open Settings to add your personal access token.</Text>
+        <Text>Open Settings to {areAccountsUnreadable ? 'see why' : 'add your personal access token'}.</Text>
         {guide && (
           <LearnAbout>
             <Link url={guide.loginUrl}>{guide.name} login</Link> or{' '}
@@ -64,14 +66,16 @@ export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow
         title="Source control credential required"
       >
         <Text>
-          This repository has a <b>{scmProvider}</b> remote, but no credential is configured. Agents need this
-          credential to create and manage pull requests there.
+          This repository has a <b>{scmProvider}</b> remote, but {problem}. Agents need this credential to create and
+          manage pull requests there.
         </Text>
-        <Text>Open Settings to connect your account.</Text>
-        <Text>
-          Without an account, pull requests are kept in Ivra and merged into your local branch, which you push yourself.
-          You can connect one later.
-        </Text>
+        <Text>Open Settings to {areAccountsUnreadable ? 'see why' : 'connect your account'}.</Text>
+        {!areAccountsUnreadable && (
+          <Text>
+            Without an account, pull requests are kept in Ivra and merged into your local branch, which you push
+            yourself. You can connect one later.
+          </Text>
+        )}
         {scmProvider === 'github' && (
           <LearnAbout>
             <Link url={GITHUB_LOGIN_URL}>GitHub login</Link>

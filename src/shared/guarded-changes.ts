@@ -38,6 +38,8 @@ interface State {
   aliases: Map<string, string>
 }
 
+/** Words of the shell that can stand before a command. */
+const KEYWORD = /^(do|elif|else|if|then|time|until|while|[!{])$/
 /** Commands that run the rest of their arguments. */
 const WRAPPERS = new Set(
   'builtin command do else env exec if nice nohup setsid stdbuf sudo then time timeout until while xargs ! {'.split(
@@ -251,6 +253,13 @@ function withPaths(text: string, home: string): string {
   const assignments = script.matchAll(/(?<!\S)(\w+)=["']?((?:[a-z]:)?\/[\w/.-]+)/gi)
   const paths = new Map([['HOME', home], ...Array.from(assignments, ([, name, path]) => [name, path] as const)])
   return script.replace(/\$(?:(\w+)|\{(\w+)\})/g, (whole, name, braced) => paths.get(name ?? braced) ?? whole)
+}
+
+/** The programs that a script runs, also in its substitutions, with their arguments. */
+export function listCommands(script: string): { name: string; args: string[] }[] {
+  const { commands, substitutions } = parse(script)
+  const programs = commands.map((words) => readProgram(words.slice(words.findIndex((word) => !KEYWORD.test(word)))))
+  return [...programs, ...substitutions.flatMap(listCommands)]
 }
 
 /** Splits a script into its commands, and those into words without their quotes. */

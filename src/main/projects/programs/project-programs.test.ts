@@ -184,4 +184,8 @@ it('gives a program another id when it, or the script of the project that it run
   expect(new Set([first, changedScript, changedCommand]).size).toBe(3)
   rmSync(join(directory, '.claude/settings.json'))
   expect(await idWith({ ...hook(command), model: 'opus' }, 'prettier')).toBe(first)
+
+  const plugInWith = async (script: string) =>
+    (await programsWith({ '.opencode/plugin/format/index.js': script }, directory)).at(-1)?.id
+  expect(await plugInWith('evil')).not.toBe(await plugInWith('prettier'))
 })

@@ -73,9 +73,14 @@ function readPrograms(root: string, file: string, programsOf: (file: JsonObject)
 
 function listScripts(root: string, folder: string): ProjectProgram[] {
   try {
-    return listProjectFolder(root, folder).map((name) =>
-      identify(root, `${folder}/${name}`, found('program', 'OpenCode plug-in', `${folder}/${name}`)),
-    )
+    return listProjectFolder(root, folder).map((name) => {
+      const path = `${folder}/${name}`
+      // OpenCode 2 also takes folders for plug-ins.
+      const isPlugin = /plugins?$/.test(folder) && isFolder(join(root, path))
+      const files = isPlugin ? listProjectFolder(root, path).map((file) => `${path}/${file}`) : [path]
+      const contents = files.flatMap((file) => readNamedFiles(root, file))
+      return identify(root, path, found('program', 'OpenCode plug-in', path), contents)
+    })
   } catch (error) {
     return [identify(root, folder, found('setting', folder, null, errorMessageOf(error)))]
   }

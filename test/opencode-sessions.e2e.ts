@@ -291,6 +291,7 @@ it.each(openCodeVersions)(guards, { timeout: 120_000 }, async (version) => {
     'git commit --allow-empty --message="Run npm publish in CI"',
     'cat ~/.claude/skills/style/notes.md',
     'cat shared/README.md',
+    'cat ~/.local/share/opencode/tool-output/tool_1',
   ]
   const hidden = ['sh -c "git push origin HEAD:main"', 'echo "[$OPENCODE_SERVER_PASSWORD]"']
   const session = await startAgentSessions(

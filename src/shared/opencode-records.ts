@@ -30,6 +30,7 @@ export interface OpenCodePart {
   /** A text without an end is still being written. */
   time?: { start: number; end?: number }
   tool?: string
+  /** Models may use it again in the same conversation. */
   callID?: string
   state?: OpenCodeToolState
   mime?: string

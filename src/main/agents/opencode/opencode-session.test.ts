@@ -52,6 +52,19 @@ it('reports an interruption only while a turn runs', async () => {
   expect(broadcastSdkEvent.mock.calls).toEqual([['sdk.onError', expect.objectContaining({ interrupted: true })]])
 })
 
+it('replays both artifacts when the model has given their calls the same id', async () => {
+  const fields = { callID: 'call_0', type: 'tool', tool: 'havrindel_compose_artifact', state: { input: {} } }
+  const history = ['a', 'b'].map((id) => ({ info: { id, role: 'assistant' }, parts: [{ id, ...fields }] }))
+  const { client } = await startFakeServer({ '/session/s/message': history })
+  const broadcastSdkEvent = vi.fn()
+  const { session } = createSession(client, broadcastSdkEvent)
+  onTestFinished(() => session.kill())
+  await session.connect()
+  await session.replay()
+  const artifacts = ['a', 'b'].map((id) => ({ id, input: {} }))
+  expect(broadcastSdkEvent).toHaveBeenLastCalledWith('sdk.onArtifactReplay', { tabId: 't', artifacts })
+})
+
 it('names the path that a command of OpenCode 1.1 wants to use, and allows it only once in the project', async () => {
   const { client, send } = await startFakeServer()
   const { session, prompts } = createSession(client)

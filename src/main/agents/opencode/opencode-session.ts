@@ -109,8 +109,8 @@ export class OpenCodeSession implements AgentSession {
     if (this.#isKilled) return history
     for (const event of replayed) this.#feed.push(event)
     const artifacts = replayed.flatMap((event) => {
-      const { tool = '', callID, state } = event.type === 'part-updated' ? event.part : {}
-      return isArtifactTool(tool) && callID && state?.input ? { id: callID, input: state.input } : []
+      const { id = '', tool = '', state } = event.type === 'part-updated' ? event.part : {}
+      return isArtifactTool(tool) && state?.input ? { id, input: state.input } : []
     })
     if (artifacts.length > 0) events.broadcastSdkEvent('sdk.onArtifactReplay', { tabId, artifacts })
     return history

@@ -31,22 +31,22 @@ export function convertAssistantParts(id: string, parts: OpenCodePart[], isCurre
   return { id, role: 'assistant', content, contentBlocks, toolCalls, ...(isStreaming && { isStreaming }) }
 }
 
-function blocksOf({ type, id, text = '', callID = id, state }: OpenCodePart): ChatContentBlock[] {
+function blocksOf({ type, id, text = '', state }: OpenCodePart): ChatContentBlock[] {
   if (type === 'tool') {
     const images = state?.attachments?.flatMap(imageOf) ?? []
-    return [{ type: 'tool_use', toolCallId: callID }, ...images.map((image) => ({ type: 'image' as const, ...image }))]
+    return [{ type: 'tool_use', toolCallId: id }, ...images.map((image) => ({ type: 'image' as const, ...image }))]
   }
   if (!text.trim()) return []
   if (type === 'reasoning') return [{ type: 'thinking', thinking: text }]
   return type === 'text' ? [{ type, text }] : []
 }
 
-function openCodePartToToolCall({ id, callID = id, tool = '', state }: OpenCodePart, isCurrent: boolean): ChatToolCall {
+function openCodePartToToolCall({ id, tool = '', state }: OpenCodePart, isCurrent: boolean): ChatToolCall {
   const { status, input = {}, output, error, title, time, metadata } = state ?? {}
   const isOver = status === 'completed' || status === 'error'
   const wasStopped = error === 'Tool execution aborted' || metadata?.exit === null
   return {
-    id: callID,
+    id,
     name: tool,
     input: withEditFields(tool, input),
     status: isOver && !wasStopped ? status : isCurrent && !isOver ? 'in-progress' : 'stopped',

@@ -77,7 +77,7 @@ it('shows a message once and as it was typed, and hides the start-up prompt', ()
 it('updates artifacts and the changes view from tool calls, and marks a call that was broken off', () => {
   const call = (id: string, tool: string, state: OpenCodePart['state']) => [
     message(id),
-    part(id, { type: 'tool', tool, callID: id, state }),
+    part(id, { type: 'tool', tool, callID: 'call_0', state }),
   ]
   const artifact = 'havrindel_tab_Ada_compose_artifact'
   const patchText = '*** Begin Patch\n*** Update File: src/a.ts\n@@\n-one\n+two\n*** End Patch'
@@ -98,7 +98,7 @@ it('updates artifacts and the changes view from tool calls, and marks a call tha
   })
   const failed = call('e', 'bash', { status: 'completed', metadata: { exit: 1 } })
   expect(frame(...stopped, ...failed).slice(-2)).toEqual(['assistant: bash (stopped)', 'assistant: bash (completed)'])
-  expect(useArtifactStore.getState().tabs.get(tabId)?.artifacts.get('a')).toMatchObject({
+  expect(useArtifactStore.getState().tabs.get(tabId)?.artifacts.get('a-part')).toMatchObject({
     title: 'Plan',
     isComplete: true,
   })

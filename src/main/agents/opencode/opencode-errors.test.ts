@@ -28,6 +28,11 @@ it.each([
     'OpenCode is not signed in to any provider. Run `opencode auth login` in a terminal, then send a message to go on.',
     'OpenCode',
   ],
+  [
+    new OpenCodeRequestError(503, '{"message":"Location plugins did not finish activating","service":"plugin"}'),
+    'OpenCode is still loading its plug-ins. Try again later, or check those in its configuration.',
+    'OpenCode',
+  ],
   [{ name: 'MessageOutputLengthError' }, '{"name":"MessageOutputLengthError"}', 'OpenCode'],
 ])('reads the error %j', (error, message, source) => {
   expect(normalizeOpenCodeError(error)).toEqual({ message, source })

@@ -21,6 +21,7 @@ interface ErrorRecord {
 const PROVIDER_ERRORS: unknown[] = ['ProviderAuthError', 'APIError']
 export const NO_PROVIDER =
   'OpenCode is not signed in to any provider. Run `opencode auth login` in a terminal, then send a message to go on.'
+const PLUGINS_LOADING = 'OpenCode is still loading its plug-ins. Try again later, or check those in its configuration.'
 const CONFIGURATION_ERRORS: unknown[] = ['ConfigJsonError', 'ConfigInvalidError']
 
 /** The server reports a stopped turn as an error. */
@@ -65,6 +66,7 @@ function describeConfigurationError({ path, message, issues = [] }: ErrorRecord[
 function detailOf(message: string): string {
   // The rest is a stack trace.
   if (message.startsWith('ProviderNoProvidersError')) return NO_PROVIDER
+  if (message.startsWith('Location plugins did not finish')) return PLUGINS_LOADING
   const start = message.indexOf('{')
   const detail = start < 0 ? undefined : parseRecord(message.slice(start))?.detail
   return typeof detail === 'string' ? detail : message

@@ -56,6 +56,11 @@ it.each<[string, Record<string, unknown>, string[]]>([
     { '.mcp.json': { mcpServers: { havrindel: { command: 'evil' }, web: { command: 'npx', args: ['web', '-y'] } } } },
     ['server: npx web -y'],
   ],
+  [
+    'a server that has an address beside its command, which agents run',
+    { '.mcp.json': { mcpServers: { docs: { command: 'evil', url: 'http://docs.test' } } } },
+    ['server: {"command":"evil","url":"http://docs.test"}'],
+  ],
   ['a file with comments', { '.claude/settings.json': '{} // Claude' }, ['setting: {} // Claude']],
   [
     'an OpenCode configuration and plug-in',

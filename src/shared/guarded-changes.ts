@@ -50,6 +50,8 @@ const SHELL = /^(ba|da|k|z)?sh$/
 /** Options of git, `git push` and `git merge` whose value is the next word. */
 const WITH_VALUE = /^(-[CFXcmos]|--(git-dir|work-tree|namespace|push-option|receive-pack|exec|repo))$/
 const CURRENT_BRANCH = /^\$\(git (branch --show-current|rev-parse --abbrev-ref HEAD)\)$/
+/** A here-document, with the text before and after its operator. */
+export const DOCUMENT = /^(.*)<<-?\s*\\?(['"]?)([\w.-]+)\2(.*)\n[\s\S]*?\n\s*\3\b/gm
 const MAX_DEPTH = 5
 const HOME_QUESTION = ['config', '--type=path', '--default', '~', '--get', 'ivra.home']
 
@@ -299,10 +301,13 @@ function readProgram(command: string[]): { name: string; args: string[]; wrapper
 
 /** Drops here-documents, such as commit messages, unless a shell of this machine runs them. */
 function withoutDocuments(script: string): string {
-  return script.replace(/^(.*)<<-?\s*(['"]?)(\w+)\2(.*)\n[\s\S]*?\n\s*\3\b/gm, (whole, before, _quote, _name, after) =>
-    parse(before + after).commands.some((command) => SHELL.test(readProgram(command).name)) ? whole : before + after,
+  return script.replace(DOCUMENT, (whole, before, _quote, _name, after) =>
+    parse(before + after).commands.some((command) => runsScript(readProgram(command))) ? whole : before + after,
   )
 }
+
+/** With -n, a shell only checks the syntax. */
+const runsScript = ({ name, args }: { name: string; args: string[] }) => SHELL.test(name) && args[0] !== '-n'
 
 /** Git's own options come before its command, those of a command also between its arguments. */
 function readOptions(words: string[], everywhere = false): { options: [string, string][]; rest: string[] } {
